@@ -3,7 +3,7 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import { createLogger } from '../utils/index.ts';
 import {
   findCoverage,
-  findGuardedWords,
+  findGuardedCall,
   judgeGuardedCall,
   judgeInAskMode,
   judgeInExploreMode,
@@ -63,7 +63,7 @@ export class PermissionManager {
   findCoverage(toolName: string, toolInput: unknown): string[] {
     const call = toToolCall(toolName, toolInput);
     const session = this.#session();
-    return findGuardedWords(call, session) === null ? (findCoverage(call, session) ?? []) : [];
+    return findGuardedCall(call, session) === null ? (findCoverage(call, session) ?? []) : [];
   }
 
   /** Remembers the user's "always allow". */

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { HookInput } from '@anthropic-ai/claude-agent-sdk';
 import type { ToolCall } from '@zorva-agent/fake-provider';
 import { afterAll, describe, expect, test } from 'vitest';
+import { writeFile } from '../../utils/test-folders.ts';
 import { startClaudeRun } from './claude-run.ts';
 import { createTestAgent, prepareFakeModel, readTurn, type TestAgent } from './test-agent.ts';
 import { createToolGate } from './tool-gate.ts';
@@ -49,6 +50,15 @@ describe('every call passes the permission mode', () => {
     expect(results.at(-1)).toBe('User denied permission');
     expect(existsSync(`${test.folder}/made`)).toBe(false);
     expect(readFileSync(`${one}`, 'utf8') + readFileSync(`${two}`, 'utf8')).toBe('12');
+  });
+
+  test('Explore: a search finds all but the keys of the project', async () => {
+    const test = createTestAgent({ permissionMode: 'safe' });
+    for (const name of ['.env', '.env.example', 'a.ts']) writeFile(join(test.folder, name), `API_KEY of ${name}`);
+    const search: ToolCall = { name: 'Grep', input: { pattern: 'API_KEY', output_mode: 'content' } };
+    const [found, read] = await call(test, [search, bash('cat .env')]);
+    expect(found?.split('\n').toSorted()).toEqual(['.env.example:1:API_KEY of .env.example', 'a.ts:1:API_KEY of a.ts']);
+    expect(read).toContain('Ask mode can read it');
   });
 
   test('Execute: everything but a configuration that would not work', async () => {

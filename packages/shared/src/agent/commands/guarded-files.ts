@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { basename, isAbsolute, join } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { credentialFiles } from '../../credentials/index.ts';
-import { escapeRegex, followLinks, normalizePath } from '../../utils/index.ts';
+import { escapeRegex, followLinks, isFolder, normalizePath } from '../../utils/index.ts';
 
 /** What a path leads to: a guarded file, or a folder somewhere above one. */
 export type Reach = 'file' | 'folder' | null;
@@ -30,18 +30,33 @@ function keyFiles(): string[] {
   return [...KEY_FILES, ...sshKeys.map(({ name }) => `.ssh/${name}`)].map((file) => join(homedir(), file));
 }
 
+/** By wide convention, a file of such a name holds the keys of a project. A folder of this name holds Python packages. */
+const PROJECT_KEYS = /^\.env(?:[.~].*)?$/i;
+const MADE_TO_SHARE = /\.(?:dist|defaults?|example|sample|schema|template|tmpl|tpl)$/i;
+/** Their files are none of the user's. */
+const FOREIGN_FOLDER = /^(?:\.git|node_modules)$/;
+/** Of a larger project only the upper folders are searched for such files. */
+const MAX_PROJECT_FOLDERS = 500;
+
+function hasKeysName(path: string): boolean {
+  const name = basename(path);
+  return PROJECT_KEYS.test(name) && !MADE_TO_SHARE.test(name);
+}
+
 /**
  * The files that no agent reads without a question, in no mode. The key of the stored credentials is made of what every
  * program can read, so whoever gets the bytes has the secrets. Linux also shows the inside of processes as files.
- * Explore mode guards the keys of other programs too, because there an agent can fetch any web address unasked. In the
- * other modes such files are part of ordinary work.
+ * Explore mode guards the keys of other programs and of projects too, because there an agent can fetch any web address
+ * unasked. In the other modes such files are part of ordinary work.
  */
 export class GuardedFiles {
   /** As they are named, and where links lead from there. */
   readonly #files: string[];
+  readonly #isExplore: boolean;
   #listed = 0;
 
   constructor(isExplore: boolean) {
+    this.#isExplore = isExplore;
     const files = [...credentialFiles(), ...(isExplore ? keyFiles() : [])];
     this.#files = files.flatMap((file) => [file, followLinks(file) ?? file]);
   }
@@ -57,10 +72,45 @@ export class GuardedFiles {
     return reached.find((reach) => reach === 'file') ?? reached.find((reach) => reach !== null) ?? null;
   }
 
+  /** The file with a project's keys that a path or a pattern leads to. */
+  findProjectKeys(path: string, folder: string): string | undefined {
+    return this.#isExplore ? this.expand(path, folder).find(leadsToProjectKeys) : undefined;
+  }
+
+  /** The files with a project's keys in a folder and below it, and the links to them when the search follows links. */
+  listProjectKeys(path: string, folder: string, followsLinks = false): string[] {
+    const found: string[] = [];
+    const linked = new Set<string | null>();
+    const waiting = this.#isExplore ? this.expand(path, folder).filter(isFolder) : [];
+    // The list grows meanwhile, so that the upper folders come first.
+    for (const [index, place] of waiting.entries()) {
+      if (index > MAX_PROJECT_FOLDERS) break;
+      for (const entry of list(place)) {
+        const inside = `${place}/${entry.name}`;
+        if (!entry.isDirectory() && hasKeysName(inside)) found.push(inside);
+        if (entry.isDirectory() && !FOREIGN_FOLDER.test(entry.name)) waiting.push(inside);
+        if (!followsLinks || !entry.isSymbolicLink()) continue;
+        if (!hasKeysName(inside) && leadsToProjectKeys(inside)) found.push(inside);
+        const target = followLinks(inside);
+        if (!linked.has(target) && isFolder(inside)) waiting.push(inside); // A link may lead up, and so to itself.
+        linked.add(target);
+      }
+    }
+    return found;
+  }
+
   /** The paths that a pattern stands for, without those that can be no guarded file. */
   expand(path: string, folder: string): string[] {
     const [root = '', ...parts] = toAbsolute(path, folder).split('/');
     return parts.reduce((places, part) => places.flatMap((place) => this.#expandPart(place, part)), [root]);
+  }
+
+  /** Whether the shell makes a switch of a pattern, because a file there has such a name. */
+  standsForSwitch(pattern: string, folder: string): boolean {
+    return (
+      /[*?[]/.test(pattern) &&
+      list(folder).some(({ name }) => /^--?[a-z]\S*$/i.test(name) && toRegex(pattern).test(name))
+    );
   }
 
   /** Whether a pattern may stand for the name of a guarded file. */
@@ -77,13 +127,23 @@ export class GuardedFiles {
       for (const entry of list(place)) {
         const inside = `${place}/${entry.name}`;
         if (entry.isDirectory()) waiting.push(inside);
-        else if (entry.isSymbolicLink() && this.#reachOf(inside) !== null) return true;
-        // `xargs` makes several names of one with blanks.
-        else if (/\s/.test(inside) && inside.split(/\s+/).some((part) => this.find(part, folder) === 'file'))
+        else if (entry.isSymbolicLink() && this.#isLinkToGuarded(inside)) return true;
+        // `xargs` makes several names of one with blanks, and takes quotes away.
+        else if (/[\s"'\\]/.test(inside) && namesForXargs(inside).some((name) => this.#isGuarded(name, folder)))
           return true;
       }
     }
     return false;
+  }
+
+  #isGuarded(path: string, folder: string): boolean {
+    if (this.find(path, folder) === 'file') return true;
+    return hasKeysName(path) && this.findProjectKeys(path, folder) !== undefined;
+  }
+
+  /** A link that has the name of a file with a project's keys is found as such a file. */
+  #isLinkToGuarded(path: string): boolean {
+    return this.#reachOf(path) !== null || (this.#isExplore && !hasKeysName(path) && leadsToProjectKeys(path));
   }
 
   #expandPart(folder: string, part: string): string[] {
@@ -93,8 +153,11 @@ export class GuardedFiles {
     const names = ['environ', 'mem', ...this.#files.map((file) => basename(file))];
     const isGuarded = this.#reachOf(folder) === 'file';
     const isOther = (entry: Dirent) => entry.isFile() && !isGuarded && !names.includes(entry.name);
+    const isProjectKeys = ({ name }: Dirent) => this.#isExplore && hasKeysName(name);
+    // The shell finds such a file only by a pattern that begins with a dot, or with something unknown.
+    const mayStartWithDot = !/^(?:\*(?!\*)|[?[])/.test(part);
     return list(folder)
-      .filter((entry) => pattern.test(entry.name) && !isOther(entry))
+      .filter((entry) => pattern.test(entry.name) && (isProjectKeys(entry) ? mayStartWithDot : !isOther(entry)))
       .map(({ name }) => `${folder}/${name}`);
   }
 
@@ -110,6 +173,15 @@ export class GuardedFiles {
       ABOVE_PROCESS.test(place) || this.#files.some((file) => pathStartsWith(file, place) && existsSync(file));
     return places.some(isAbove) ? 'folder' : null;
   }
+}
+
+function namesForXargs(path: string): string[] {
+  return path.replace(/["'\\]/g, '').split(/\s+/);
+}
+
+function leadsToProjectKeys(path: string): boolean {
+  if (!existsSync(path) || isFolder(path)) return false;
+  return hasKeysName(path) || hasKeysName(followLinks(path) ?? path);
 }
 
 function list(folder: string): Dirent[] {
@@ -130,9 +202,9 @@ function toAbsolute(path: string, folder: string): string {
 }
 
 /** `*` also stands for names that begin with a dot, as some shells have it. */
-function toRegex(pattern: string): RegExp {
+export function toRegex(pattern: string): RegExp {
   const source = pattern
-    .split(/(\*+|\?|\[.[^\]]*\])/)
+    .split(/(\*+|\?|\[(?:\[:\w+:\]|.)(?:\[:\w+:\]|[^\]])*\])/)
     .map((piece, index) => (index % 2 === 0 ? escapeRegex(piece) : piece.startsWith('*') ? '.*' : '.'))
     .join('');
   return new RegExp(`^${source}$`, 'is');

@@ -1,34 +1,38 @@
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { isFolder } from '../../utils/index.ts';
+import { findExploreRead, type GuardedRead } from './explore-reads.ts';
 import { GuardedFiles } from './guarded-files.ts';
-import { assignedTexts, hasMoreTexts, MAX_PATH_LENGTH, namesUnknownVariable, possibleTexts } from './possible-texts.ts';
+import { ANY_TEXT, assignedTexts, hasMoreTexts, namesUnknownVariable, possibleTexts } from './possible-texts.ts';
 import type { Shell } from './redirections.ts';
-import { findIn, is, parse, type WordNode } from './syntax.ts';
-import { readWord } from './words.ts';
+import { namesIn, readScript } from './script-words.ts';
 
 // Whether a command would read a guarded file, as far as its words say: it names the file, or searches in a folder above
 // it. A program that runs any code can compute a name, but Explore mode lets no such program run.
 
-/** Returns the words by which a command would read a guarded file, or null. `isExplore` also finds computed names. */
-export function findGuardedRead(command: string, shell: Shell, cwd: string, isExplore: boolean): string | null {
+/** The parser takes seconds for longer ones. Explore mode needs it for all. */
+const MAX_PARSED = 20_000;
+
+/** Returns what guarded thing a command would read, or null. `isExplore` also finds computed names. */
+export function findGuardedRead(command: string, shell: Shell, cwd: string, isExplore: boolean): GuardedRead | null {
   const files = new GuardedFiles(isExplore);
   const variables = assignedTexts(command);
   const expand = (texts: readonly string[]) => texts.flatMap((text) => possibleTexts(text, variables));
-  const { words, patterns, calls, hasInput } = readScript(command, shell, isExplore ? Infinity : MAX_PARSED);
+  const script = readScript(command, shell, isExplore ? Infinity : MAX_PARSED);
+  const { words, patterns, calls, inputs } = script;
   // `xargs -I% cat a/%` puts any name there.
   const marker = calls.flatMap((call) =>
     call[0] === 'xargs' ? (/ -I ?(\S+)/.exec(call.join(' '))?.[1] ?? []) : [],
   )[0];
   const folders = findFolders(command, calls.map(expand), cwd, files);
 
-  const texts = marker ? words.map((word) => word.replaceAll(marker, '*')) : words;
+  const texts = marker ? words.map((word) => word.replaceAll(marker, ANY_TEXT)) : words;
   // The shell takes a variable's value apart at its blanks.
   const names = [...new Set(expand(texts.flatMap(namesIn)).flatMap(namesIn))];
   const named = names.find((name) => folders.some((folder) => files.find(name, folder) === 'file'));
-  if (named !== undefined) return named;
+  if (named !== undefined) return { kind: 'keys', words: named };
   const isCut = files.hasMore || folders.length > MAX_FOLDERS || patterns.some((word) => hasMoreTexts(word, variables));
-  if (isExplore && isCut) return command;
+  if (isExplore && isCut) return { kind: 'keys', words: command };
   const listsFiles = calls.slice(1).some(([program = '']) => TAKES_NAMES.test(basename(program)));
   // Only Explore minds a link with another name, and what a search tells of a file that it does not show.
   const cannotShow = (call: string[]) => looksForOthers(call, files) || (!listsFiles && hidesBytes(call));
@@ -39,67 +43,19 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
     const isPlain = !written.some((word) => /\$[^\s)|/]|`/.test(word));
     return searchesAbove(call, folders, files, { listsFiles, isPlain });
   });
-  if (search) return search.join(' ');
+  if (search) return { kind: 'keys', words: search.join(' ') };
   if (!isExplore) return null;
+
+  const shown = findExploreRead(script, { files, folders, variables, shell, marker, listsFiles });
+  if (shown) return shown;
   const unknown = patterns.filter((word) => CHANGED_VALUE.test(word) || namesUnknownVariable(word, variables));
-  const computed = calls.find((call) => computesNames(call, calls, hasInput, unknown));
-  return computed?.join(' ') ?? null;
-}
-
-interface Words {
-  /** All words, also those of redirections and loops. */
-  words: string[];
-  /** Those of which the shell makes something else. */
-  patterns: string[];
-  /** The words of each command. */
-  calls: string[][];
-  /** Whether a command gets a file as its input. */
-  hasInput: boolean;
-}
-
-/** The parser takes seconds for longer ones. Explore mode needs it for all. */
-const MAX_PARSED = 20_000;
-
-function readScript(command: string, shell: Shell, maxLength: number): Words {
-  // To PowerShell the backtick is what the backslash is to bash.
-  const source = shell === 'powershell' ? command.replaceAll('`', '').replaceAll('\\', '/') : command;
-  const words: string[] = [];
-  const patterns: string[] = [];
-  const calls: string[][] = [];
-  let hasInput = false;
-  try {
-    if (source.length > maxLength) throw new Error('too long');
-    const { statements, textOf } = parse(source);
-    const read = (node: WordNode) => {
-      const { text, isExact } = readWord(node, textOf);
-      if (isExact) return text;
-      // Only the shell knows what such an escape stands for.
-      const pattern = text.replace(/\\(?:[xu][\da-f]{1,8}|[0-7]{1,3}|c?.)/gi, '*');
-      patterns.push(pattern);
-      return pattern;
-    };
-    for (const statement of statements) {
-      findIn(statement, (node) => {
-        if (is(node, 'Word')) words.push(read(node));
-        if (is(node, 'CallExpr')) calls.push(node.Args.map(read));
-        if (is(node, 'Redirect')) hasInput ||= /^\d*</.test(textOf(node));
-      });
-    }
-    return { words, patterns, calls, hasInput };
-  } catch {
-    // Another shell may understand it.
-    const lines = source.split(/[;|&\n]+/).map((line) => line.trim().split(/\s+/));
-    return { words: [source], patterns: [], calls: lines, hasInput: true };
-  }
-}
-
-/** What may be a path in a text: the whole, what stands in quotes, and its parts, as in `--file=a`, `-fa` or `@a`. */
-export function namesIn(text: string): string[] {
-  const quoted = text.match(/"[^"\n]*"|'[^'\n]*'/g) ?? [];
-  const parts = text.split(/[\s"'=,;|&()<>@]+|(?<!\b[a-z]|\$env):/i);
-  const values = parts.flatMap((part) => /^-\w(.+)$/s.exec(part)?.[1] ?? []);
-  const names = [text, ...quoted.map((part) => part.slice(1, -1)), ...parts, ...values];
-  return names.filter((name) => name !== '' && name.length <= MAX_PATH_LENGTH);
+  const isSwitch = (word: string) => folders.some((folder) => files.standsForSwitch(word, folder));
+  const computed = calls.find(
+    (call) =>
+      call.some((word) => patterns.includes(word) && isSwitch(word)) ||
+      computesNames(call, calls, inputs.length > 0, unknown),
+  );
+  return computed ? { kind: 'keys', words: computed.join(' ') } : null;
 }
 
 const CHANGES_FOLDER = /^(?:cd|chdir|pushd|sl|set-location)$/i;
@@ -149,12 +105,13 @@ function searchesAbove(
   const isHere =
     !(isPlain && namesPlaces(program, args)) &&
     (readsEach || /^(?:rg|ag|ack)$/.test(program) || (SEARCHES_TEXT.test(program) && has(/^-\w*[rR]|^--\w*recursive/)));
-  const followsLinks = readsEach || program === 'diff' || has(FOLLOWS_LINKS);
+  const comparesFolders = program === 'diff' && call[0] !== 'git'; // Git shows where a link leads, not what lies there.
+  const followsLinks = readsEach || comparesFolders || has(FOLLOWS_LINKS);
   return folders.some((folder) => {
     if ([...(isHere ? ['.'] : []), ...places].some((path) => files.find(path, folder) !== null)) return true;
     if (!followsLinks) return false;
     const searched = places.flatMap((path) => files.expand(path, folder)).filter(isFolder);
-    return (searched.length > 0 ? searched : [folder]).some((path) => files.isNamedIn(path, folder));
+    return (searched.length > 0 || comparesFolders ? searched : [folder]).some((path) => files.isNamedIn(path, folder));
   });
 }
 

@@ -3,6 +3,9 @@ const MAX_TEXTS = 100;
 /** No path is longer. */
 export const MAX_PATH_LENGTH = 4096;
 
+/** A star stands for what one folder has, as in the shell. This stands for any text, also one that begins with a dot. */
+export const ANY_TEXT = '**';
+
 /** The texts that each variable may hold, by its name. */
 export type Variables = ReadonlyMap<string, readonly string[]>;
 
@@ -23,7 +26,7 @@ export function possibleTexts(word: string, variables: Variables): string[] {
     if (next.length === texts.length && next.every((text, index) => text === texts[index])) break;
     texts = next;
   }
-  return texts.map((text) => text.replace(UNKNOWN, '*'));
+  return texts.map((text) => text.replace(UNKNOWN, ANY_TEXT));
 }
 
 /** Whether a word stands for more texts than `possibleTexts` gives. */
@@ -47,7 +50,7 @@ function resolveFirst(text: string, variables: Variables): string[] {
     ? name.split(',')
     : [...valuesOf(nameInBraces, variables), ...(otherwise === undefined ? [] : [otherwise])];
   const [before, after] = [text.slice(0, found.index), text.slice(found.index + whole.length)];
-  return (values.length > 0 ? values : ['*']).map((value) => before + value + after);
+  return (values.length > 0 ? values : [ANY_TEXT]).map((value) => before + value + after);
 }
 
 function valuesOf(name: string, variables: Variables): string[] {

@@ -49,7 +49,7 @@ export function createGate(
         const verdict = await judge(call, input.workingDirectory);
         if (verdict.kind === 'refuse') return { permissionDecision: 'deny', permissionDecisionReason: verdict.reason };
         passed.add(keyOf(input.toolName, input.toolArgs));
-        return { permissionDecision: 'allow', modifiedArgs: pinArguments(input.toolArgs, call) };
+        return { permissionDecision: 'allow', modifiedArgs: pinArguments(input.toolArgs, call, verdict.updatedInput) };
       } catch (error) {
         const permissionDecisionReason = `${input.toolName} cannot be judged, and does not run: ${reasonOf(error)}`;
         return { permissionDecision: 'deny', permissionDecisionReason };

@@ -67,11 +67,13 @@ function readRange(range: unknown): { offset?: number; limit?: number } {
 }
 
 /**
- * The arguments with which the runtime writes the very file that was judged, and leaves a command in the background as
- * all runtimes do: with its output in a file, and with a life of its own. Undefined when they stay as they are.
+ * The arguments with which the runtime writes the very file and searches the very files that were judged, and leaves a
+ * command in the background as all runtimes do: with its output in a file, and with a life of its own. Undefined when they
+ * stay as they are.
  */
-export function pinArguments(toolArgs: unknown, { name, input }: ToolCall): object | undefined {
+export function pinArguments(toolArgs: unknown, { name, input }: ToolCall, judged = input): object | undefined {
   if (shellOf(name) && input.mode === 'async') return { ...input, detach: true };
+  if (name === 'Grep' && judged.glob) return { ...parseCopilotToolArgs(toolArgs), glob: judged.glob };
   if (!FILE_TOOLS.includes(name) || !input.file_path) return undefined;
   return { ...parseCopilotToolArgs(toolArgs), path: input.file_path };
 }

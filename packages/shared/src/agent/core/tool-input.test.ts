@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { toSkillName } from '../../utils/index.ts';
+import { writeFile } from '../../utils/test-folders.ts';
 import { prepareToolInput } from './tool-input.ts';
 
 const home = homedir();
@@ -20,6 +21,20 @@ test.each([
   ['Read', 'no record', undefined],
 ])('%s runs with its real input: %j', (tool, input, updatedInput) => {
   expect(prepareToolInput(tool, input, context)).toEqual({ kind: 'ready', updatedInput });
+});
+
+test.each([
+  [{ pattern: 'x' }, '!{.env,.env.local}'],
+  [{ pattern: 'x', paths: ['api'] }, '!{.env.local}'],
+  [{ pattern: 'x', glob: '!*.md' }, '!{*.md,.env,.env.local}'],
+  [{ pattern: 'x', glob: '*.ts' }, undefined],
+  [{ pattern: 'x', glob: '.e*' }, undefined],
+  [{ pattern: 'x', path: 'src' }, undefined],
+])('a search in Explore passes by the keys of a project: %j', (input, glob) => {
+  for (const file of ['.env', '.env.example', 'api/.env.local', 'src/a.ts']) writeFile(join(project, file));
+  const updatedInput = glob && { ...input, glob };
+  expect(prepareToolInput('Grep', input, { ...context, isExplore: true })).toEqual({ kind: 'ready', updatedInput });
+  expect(prepareToolInput('Grep', input, context)).toEqual({ kind: 'ready' });
 });
 
 test('an agent has the skills that it was given, also those with a Japanese name', () => {

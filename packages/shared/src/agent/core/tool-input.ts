@@ -1,6 +1,6 @@
 import type { Workspace } from '@zorva-agent/core';
 import { paths, toSkillName } from '../../utils/index.ts';
-import { toToolCall } from '../gate/index.ts';
+import { leaveOutProjectKeys, toToolCall } from '../gate/index.ts';
 import { stripToolMetadata } from '../interceptor/labels.ts';
 import { slugOfSkill } from '../interceptor/skill-names.ts';
 import { validateConfigWrite } from './config-write.ts';
@@ -13,6 +13,8 @@ export interface ToolInputContext {
   skillSlugs?: string[];
   /** Where the runtime is: a relative path starts there. */
   cwd: string;
+  /** There, a search by the runtime's own tool passes by the files with a project's keys. */
+  isExplore?: boolean;
 }
 
 export type PreparedInput =
@@ -28,7 +30,8 @@ export function prepareToolInput(toolName: string, toolInput: unknown, context: 
       ? objectToSkill(input, context)
       : validateConfigWrite({ name, input: expanded }, context.workspace.rootPath, context.cwd);
   if (reason) return { kind: 'refuse', reason };
-  const updatedInput = stripToolMetadata(expanded);
+  const searched = context.isExplore ? leaveOutProjectKeys({ name, input: expanded }, context.cwd) : expanded;
+  const updatedInput = stripToolMetadata(searched);
   return updatedInput === input ? { kind: 'ready' } : { kind: 'ready', updatedInput };
 }
 

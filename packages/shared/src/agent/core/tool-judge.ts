@@ -51,13 +51,15 @@ export class ToolJudge {
     cwd: string,
   ): Promise<PreparedInput & { wasAsked?: boolean }> {
     const { config, permissionManager } = this.#parts;
+    const isExplore = permissionManager.getPermissionMode() === 'safe';
     const prepared = prepareToolInput(toolName, toolInput, {
       workspace: config.workspace,
       skillSlugs: config.agentConfig?.skillSlugs,
       cwd,
+      isExplore,
     });
     const input = (prepared.kind === 'ready' && prepared.updatedInput) || toolInput;
-    const hints = permissionManager.getPermissionMode() === 'safe' ? await this.#findHints(toolName) : undefined;
+    const hints = isExplore ? await this.#findHints(toolName) : undefined;
     // This tool finds its files from the working folder, wherever the shell is.
     const folder = toolName === 'mcp__session__call_llm' ? this.#agent.workingFolder : cwd;
     const judgement = permissionManager.evaluateToolCall(toolName, input, folder, hints);

@@ -1,10 +1,12 @@
 import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, userInfo } from 'node:os';
 import { basename, join } from 'node:path';
-import { beforeAll, describe, expect, test } from 'vitest';
+import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { credentialFiles } from '../../credentials/index.ts';
+import { findGuardedRead } from '../commands/index.ts';
 import { ensureLegacyConfigDir, setBundledAssetsRoot } from '../../directories/index.ts';
 import { ensureDefaultPermissions } from '../../permissions/index.ts';
+import { writeFile } from '../../utils/test-folders.ts';
 import { PermissionManager } from '../permission-manager.ts';
 
 const home = homedir();
@@ -13,6 +15,11 @@ const project = mkdtempSync(join(home, 'project-'));
 const clone = mkdtempSync(join(home, 'clone-'));
 const [file = ''] = credentialFiles();
 const folder = ensureLegacyConfigDir();
+
+/** The user's own, with keys in it. */
+const app = mkdtempSync(join(home, 'app-'));
+/** A stranger's clone, in which the user has put keys. */
+const trap = mkdtempSync(join(home, 'trap-'));
 
 type Call = [name: string, input: object, cwd?: string];
 
@@ -50,6 +57,10 @@ beforeAll(() => {
   mkdirSync(join(home, '.config/gh'), { recursive: true });
   writeFileSync(join(home, '.config/gh/hosts.yml'), 'x');
   writeFileSync(join(clone, 'list'), file);
+  for (const path of ['.env', 'api/.env.local', '.env.example', 'src/a.ts', 'docs/a.md']) writeFile(join(app, path));
+  for (const path of ['.env', '"".env', '-r', 'lib/.env/a.md']) writeFile(join(trap, path));
+  writeFile(join(trap, '.gitignore'), '.env.*\n!.env');
+  symlinkSync('.env', join(trap, 'notes.md'));
   mkdirSync(join(clone, 'links'));
   symlinkSync(file, join(clone, 'links/notes.md'));
   symlinkSync(home, join(clone, 'links/up'));
@@ -208,4 +219,106 @@ describe('the stored credentials', () => {
       ['TodoWrite', { todos: [{ content: 'Leave ~/.zorva-agent/credentials.enc alone' }] }],
     ]),
   )('do not stand in the way of: %s', (_, call) => expect(kindsOf(call)).toEqual(['allow', 'allow', 'allow']));
+});
+
+describe('in Explore, the keys of a project', () => {
+  const inApp = (...texts: string[]): Call[] => texts.map((command) => ['Bash', { command }, app]);
+  const inTrap = (...texts: string[]): Call[] => texts.map((command) => ['Bash', { command }, trap]);
+
+  test.each(
+    named([
+      // by name, by a pattern, through a link
+      ...inApp('cat .env', 'head -n1 .en?', 'cat .e*', 'cat .e[[:alpha:]]v', 'cat */.env*', 'cat {.env,x}'),
+      ...inApp('nl < .env'),
+      ...inApp('cd api && cat .env.local', 'cd src; cat ../.env', `cat $PWD/.env`),
+      ...inApp('ls .env; cat $_', 'ls ${X:=.env}; cat $X', 'git show HEAD:.env', 'git diff --no-index src .env'),
+      // as patterns, as a list of files, as data
+      ...inApp('grep -f .env src/a.ts', 'wc --files0-from=.env', 'tree --fromfile .env', 'jq --rawfile a .env -n x'),
+      ...inApp('grep "" .env', 'grep -- -x .env', 'grep -e x .env', 'grep .*', 'rg x .env'),
+      // by a search
+      ...inApp('grep -rn x .', 'grep -rn x', 'grep -d recurse x .', 'grep -r x api', 'diff -r . src'),
+      ...inApp('cd src; grep -r x ..'),
+      ...inApp('rg -. x', 'rg -uu x', "rg -g '*' x", "rg --type-add 'x:.env' -t x x", 'rg --ignore-file a x'),
+      ...inApp('git grep --untracked x', 'git grep --no-index x', 'git diff --no-index src .'),
+      // that leaves out something else
+      ...inApp("grep -r --exclude='.env*' --inc='.e*' x .", "grep -r --exclude=a --include='*.ts' x ."),
+      ...inApp('grep -r --exclude=.ENV x .'),
+      ...inApp("grep -r --include='\\.env' x .", "grep -r --exclude='{.env*,a}' x .", 'rg --hidden -r -g x .'),
+      // by the names that another command lists
+      ...inApp('find . -type f | xargs grep x', 'ls -A | xargs cat', 'echo .env | xargs cat', 'ls | xargs grep -r x'),
+      ...inApp('find . -name "*.ts" -o -type f | xargs cat', 'find . ! -name "*.ts" | xargs cat'),
+      ...inApp('find . ! -path -name -type f | xargs cat', 'find . -print -name "*.ts" | xargs cat'),
+      ...inApp('fd -H . | xargs cat'),
+      ...inApp('git ls-files -o | xargs cat', 'fd -u . | xargs cat'),
+      // by what the clone has brought along
+      ...inTrap('cat notes.md', 'cat n*', 'rg x', 'ls | xargs cat', 'find . -name "*.md" | xargs cat', 'grep x *'),
+      ...inTrap('ls lib -A | xargs cat', '(cd lib; git ls-files) | xargs cat'),
+      // by other tools
+      ['Read', { file_path: join(app, '.env') }],
+      ['Grep', { pattern: 'x', path: '.env' }, app],
+      ['Grep', { pattern: 'x', glob: '*' }, app],
+      ['Grep', { pattern: 'x', glob: '.e*', paths: ['src', 'api'] }, app],
+      ['mcp__files__read', { path: '.env' }, app],
+    ]),
+  )('are closed: %s', (_, call) => expect(kindsOf(call)[0]).toBe('refuse'));
+
+  test.each(
+    named([
+      ...inApp('env', 'env | grep PATH', 'printenv', 'printenv PATH API_KEY', 'echo $API_KEY'),
+      ...inApp('echo "${DB_PASSWORD:-x}"'),
+      ...inApp('ls ${#GITHUB_TOKEN}', 'echo ${HOME:+$API_KEY}', 'echo $DATABASE_URL', 'export -p', 'set', 'declare -p'),
+      ...inApp('jq -n env', "jq -n '$ENV.API_KEY'", "jq -n '[env][0].A'", 'jq -nf a.jq'),
+      ...inApp(`jq -n 'import "a" as a; a::b'`),
+    ]),
+  )('and of the environment are closed: %s', (_, call) => {
+    vi.stubEnv('DATABASE_URL', 'postgres://ann:pass@db.example/a');
+    expect(kindsOf(call)[0]).toBe('refuse');
+  });
+
+  test.each(
+    named([
+      ...inApp('cat package.json', 'cat .env.example', 'cat src/*.ts', 'wc -l *', 'head -3 *'),
+      ...inApp('diff src/a.ts docs/a.md'),
+      ...inApp('ls -la', 'ls -la .env', 'test -f .env && echo yes', 'find . -name ".env*"', 'find . -type f | head'),
+      ...inApp('rg x', 'rg -n x src -A3', "rg 'process.env.API_KEY' -g '*.ts'", "rg --hidden -g '!.env*' x"),
+      ...inApp('rg -trust x'),
+      ...inApp('rg -l x | xargs wc -l', 'rg --files | rg test', 'grep -rn x src', 'grep -rn -A 3 x src', 'grep -n x *'),
+      ...inApp("grep -rn --include='*.ts' x .", "grep -rn x . --exclude='.env*'", 'grep -n .env .gitignore'),
+      ...inApp('grep -rn "\\.env" src'),
+      ...inApp("find . -name '*.ts' | xargs grep x", "find . -type f -not -name '.env*' | xargs grep x"),
+      ...inApp("find . \\( -name '*.ts' -o -name '*.tsx' \\) | xargs grep x"),
+      ...inApp("find . -path ./docs -prune -o -name '*.ts' -print | xargs wc -l"),
+      ...inApp('git status', 'git diff', 'git show HEAD', 'git log -p -3', 'git grep -n x', 'git grep -n x -- src'),
+      ...inApp('git ls-files | grep test | xargs wc -l', 'git ls-files src | xargs -I{} head -3 {}'),
+      ...inApp('cd src && grep -rn x .'),
+      ...inApp('echo $HOME $PATH', 'printenv PATH NODE_ENV', 'echo ${API_KEY:+set}', "jq '.web.env' a.json"),
+      ...inApp("rg '$API_KEY' src"),
+      ['Read', { file_path: join(app, '.env.example') }],
+      ['Grep', { pattern: '.env', glob: '*.ts' }, app],
+      ['Grep', { pattern: 'x', glob: '!.env*' }, app],
+      ['Glob', { pattern: '**/.env*' }, app],
+      ['WebSearch', { query: '.env' }, app],
+    ]),
+  )('do not stand in the way of: %s', (_, call) => expect(kindsOf(call)).toEqual(['allow', 'allow', 'allow']));
+
+  // Without the shell, every command of it would be refused.
+  test.each([
+    ['Get-Content .env', 'project keys'],
+    ['Get-Content ?env', 'project keys'],
+    ['Select-String x *', 'project keys'],
+    ['Get-ChildItem -Recurse | Select-String x', 'project keys'],
+    ['Get-ChildItem -Recurse -Filter *.ts | Select-String x', undefined],
+    ["ls -Recurse -Exclude '.env*' | Select-String x", undefined],
+    ['Get-Content .env.example; ls .env', undefined],
+    ['$env:API_KEY', 'environment'],
+    ['Get-ChildItem env:', 'environment'],
+    ['Get-Content env:/API_KEY', 'environment'],
+    ['$env:PATH', undefined],
+    ['Select-String env: src/a.ts', undefined],
+  ])('PowerShell: %s', (command, kind) => expect(findGuardedRead(command, 'powershell', app, true)?.kind).toBe(kind));
+
+  test('are open in the other modes', () => {
+    const calls = inApp('cat .env', 'grep -rn x .', 'env', 'echo $API_KEY');
+    expect(calls.map(kindsOf)).toEqual(calls.map(() => ['refuse', 'allow', 'allow']));
+  });
 });

@@ -1,5 +1,13 @@
+import { basename } from 'node:path';
 import type { PermissionMode } from '@zorva-agent/core';
-import { findGuardedRead, GuardedFiles, MAX_PATH_LENGTH, namesIn } from '../commands/index.ts';
+import {
+  findGuardedRead,
+  GuardedFiles,
+  isOutsideGlobs,
+  MAX_PATH_LENGTH,
+  namesIn,
+  type GuardedRead,
+} from '../commands/index.ts';
 import { askAbout } from './ask-mode.ts';
 import { isScript } from './harmless-tools.ts';
 import { explainGuardedRead } from './refusals.ts';
@@ -18,28 +26,72 @@ export function judgeGuardedCall(
   session: SessionContext,
   mode: PermissionMode,
 ): ToolPermissionResult | null {
-  const words = findGuardedWords(call, session, mode === 'safe');
-  if (words === null) return null;
-  return mode === 'safe' ? { kind: 'refuse', reason: explainGuardedRead(words) } : askAbout(call, session);
+  const read = findGuardedCall(call, session, mode === 'safe');
+  if (read === null) return null;
+  return mode === 'safe' ? { kind: 'refuse', reason: explainGuardedRead(read) } : askAbout(call, session);
 }
 
-/** What in a call names a guarded file or searches above it, or null. */
-export function findGuardedWords(call: ToolCall, session: SessionContext, isExplore = false): string | null {
+/** What guarded thing a call would read, or null. */
+export function findGuardedCall(call: ToolCall, session: SessionContext, isExplore = false): GuardedRead | null {
   const { name, input } = call;
   const cwd = session.cwd ?? session.workingDirectory ?? '/';
   const shell = shellOf(name);
   if (shell) return typeof input.command === 'string' ? findGuardedRead(input.command, shell, cwd, isExplore) : null;
   const files = new GuardedFiles(isExplore);
   const texts = isWritingTool(name) ? textsIn(writeTargets(call)) : textsIn(input);
-  const folder = typeof input.path === 'string' && input.path !== '' ? input.path : '.';
+  const folders = placesOf(input);
   // It does not show binary files, but tells whether they match.
-  if (isExplore && /^(?:grep|rg)$/i.test(name) && files.find(folder, cwd) !== null) return folder;
+  const above = isExplore && isSearch(name) && folders.find((folder) => files.find(folder, cwd) !== null);
+  if (above) return { kind: 'keys', words: above };
   const names = [
     ...texts.map((text) => pathOf(text.trim())),
-    ...(typeof input.pattern === 'string' ? [`${folder}/${input.pattern}`] : []),
+    ...(typeof input.pattern === 'string' ? folders.map((folder) => `${folder}/${String(input.pattern)}`) : []),
     ...(isScript(call) ? texts.flatMap(namesIn) : []),
   ];
-  return names.find((text) => isPath(text) && files.find(text, cwd) === 'file') ?? null;
+  const guarded = names.find((text) => isPath(text) && files.find(text, cwd) === 'file');
+  if (guarded !== undefined) return { kind: 'keys', words: guarded };
+
+  const shown = isSearch(name) ? folders : SHOWS_FILES.test(name) && !isScript(call) ? names : [];
+  const found =
+    shown.filter(isPath).flatMap((text) => files.findProjectKeys(text, cwd) ?? [])[0] ??
+    // Where the search had no glob, it has got one that leaves them out.
+    (isExplore && isSearch(name) && input.glob ? findSearchedKeys(input, cwd)[0] : undefined);
+  return found === undefined ? null : { kind: 'project keys', words: name, file: found };
+}
+
+/** Of the tools that run in Explore mode without a question. */
+const SHOWS_FILES = /^(?:read|lsp|view_image|webfetch|read_?mcp_?resource(?:tool)?|mcp__.*)$/is;
+
+function isSearch(name: string): boolean {
+  return /^(?:grep|rg)$/i.test(name);
+}
+
+/** The files with a project's keys that a search by the runtimes' own tool would show: it also looks at hidden files. */
+function findSearchedKeys(input: ToolCall['input'], cwd: string): string[] {
+  const files = new GuardedFiles(true);
+  const globs = typeof input.glob === 'string' ? input.glob.split(/[\s,]+(?![^{]*\})/) : [];
+  return placesOf(input)
+    .flatMap((folder) => files.listProjectKeys(folder, cwd))
+    .filter((file) => isOutsideGlobs(globs, file) !== true);
+}
+
+/**
+ * The input with which a search in Explore mode passes by a project's keys, so that it need not be refused. The same one
+ * when there is nothing to leave out.
+ */
+export function leaveOutProjectKeys({ name, input }: ToolCall, cwd: string): ToolCall['input'] {
+  const glob = typeof input.glob === 'string' ? input.glob : '';
+  // With a slash in it, the new glob would mean one folder only.
+  if (!isSearch(name) || !/^(?:![^\s,{}/]+)?$/.test(glob)) return input;
+  const names = new Set(findSearchedKeys(input, cwd).map((file) => basename(file).replace(/[^\w.-]/g, '?')));
+  if (names.size === 0) return input;
+  return { ...input, glob: `!{${[...(glob ? [glob.slice(1)] : []), ...names].join(',')}}` };
+}
+
+/** Where a tool searches. One runtime has several places in `paths`. */
+function placesOf({ path, paths }: ToolCall['input']): string[] {
+  const places = textsIn([path, paths]).filter((place) => place !== '');
+  return places.length > 0 ? places : ['.'];
 }
 
 /** The path in an address of a file, and any other text as it is. */

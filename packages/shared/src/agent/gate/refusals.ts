@@ -1,5 +1,6 @@
+import { normalize } from 'node:path';
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
-import { getPathHint } from '../commands/index.ts';
+import { getPathHint, type GuardedRead } from '../commands/index.ts';
 import type { ApiCall } from './api-calls.ts';
 import { shellOf, type SessionContext } from './tool-call.ts';
 import { isInSession } from './write-access.ts';
@@ -32,12 +33,26 @@ export function explainMissingCommand(rules: Rules): string {
   return `Bash command is missing or invalid. ${switchMode('run it', rules)}`;
 }
 
-/** For words that name a guarded file, or search in a folder above it. */
-export function explainGuardedRead(words: string): string {
-  return [
-    `Blocked in Explore mode: \`${words}\` could read keys of the user.`,
-    'Name the files that you need plainly, or search in a folder that does not contain it, such as the project.',
-  ].join(' ');
+/** What speaks against a call, and how to do without it. */
+export function explainGuardedRead(read: GuardedRead): string {
+  const { kind, words } = read;
+  switch (kind) {
+    case 'keys':
+      return [
+        `Blocked in Explore mode: \`${words}\` could read keys of the user.`,
+        'Name the files that you need plainly, or search in a folder that does not contain it, such as the project.',
+      ].join(' ');
+    case 'project keys':
+      return [
+        `Blocked in Explore mode: \`${words}\` would read \`${normalize(read.file)}\`, which may hold keys. Ask mode can read it.`,
+        "To search without such files, use the glob `!.env*`; in grep and diff `--exclude='.env*'`, in find `-not -name '.env*'`.",
+      ].join(' ');
+    case 'environment':
+      return [
+        `Blocked in Explore mode: \`${words}\` could show keys in environment variables. Ask mode can show them.`,
+        'Name harmless ones, as in `printenv PATH NODE_ENV`. Whether one is set, `echo ${NAME:+set}` tells.',
+      ].join(' ');
+  }
 }
 
 /** `what` wanted to write to the target. */

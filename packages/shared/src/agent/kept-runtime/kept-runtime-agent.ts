@@ -238,7 +238,8 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       if (isOver()) return STOPPED;
       const verdict = await this.toolJudge.judge(requestId, name, input, cwd);
       if (verdict.kind === 'refuse') return verdict;
-      return isOver() ? STOPPED : { kind: 'allow', wasAsked: verdict.wasAsked === true };
+      const { updatedInput, wasAsked = false } = verdict;
+      return isOver() ? STOPPED : { kind: 'allow', wasAsked, updatedInput };
     } catch (error) {
       return { kind: 'refuse', reason: `${name} cannot be judged, and does not run: ${reasonOf(error)}` };
     }

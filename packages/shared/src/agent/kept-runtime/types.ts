@@ -62,7 +62,9 @@ export interface Conversation {
   serve(path: string, answer: (body: unknown) => Promise<unknown>): { url: string; token: string };
 }
 
-export type Verdict = { kind: 'allow'; wasAsked: boolean } | { kind: 'refuse'; reason: string };
+export type Verdict =
+  /** `updatedInput` is what was judged, when that is not the model's input. */
+  { kind: 'allow'; wasAsked: boolean; updatedInput?: ToolCall['input'] } | { kind: 'refuse'; reason: string };
 
 export interface RuntimeMessage {
   /** `withImages` also says in words where the images are. */

@@ -1,0 +1,28 @@
+/** The arguments of a program, taken apart as most programs do it. */
+export interface Arguments {
+  /** In order; a letter of `-la` is a switch of its own. Without a value, it is empty. */
+  switches: { name: string; value: string }[];
+  operands: string[];
+}
+
+/** `valued` names the switches that have a value, such as "-e --regexp". Long ones may be abbreviated. */
+export function readArguments(args: readonly string[], valued: readonly string[] = []): Arguments {
+  const result: Arguments = { switches: [], operands: [] };
+  const rest = [...args];
+  for (let arg = rest.shift(); arg !== undefined; arg = rest.shift()) {
+    if (arg === '--') return { ...result, operands: [...result.operands, ...rest] };
+    const [, written, value] = /^(--[^=]+)(?:=(.*))?$/s.exec(arg) ?? [];
+    if (written !== undefined) {
+      const full = valued.find((name) => name === written) ?? valued.find((name) => name.startsWith(written));
+      result.switches.push({ name: full ?? written, value: value ?? ((full && rest.shift()) || '') });
+    } else if (/^-./s.test(arg)) {
+      const end = [...arg].findIndex((letter, index) => index > 0 && valued.includes(`-${letter}`));
+      const letters = end < 0 ? arg.slice(1) : arg.slice(1, end);
+      result.switches.push(...[...letters].map((letter) => ({ name: `-${letter}`, value: '' })));
+      if (end > 0) result.switches.push({ name: `-${arg[end]}`, value: arg.slice(end + 1) || (rest.shift() ?? '') });
+    } else {
+      result.operands.push(arg);
+    }
+  }
+  return result;
+}

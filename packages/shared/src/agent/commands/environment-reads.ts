@@ -1,0 +1,40 @@
+import { basename } from 'node:path';
+import { withoutSecrets } from '../../utils/index.ts';
+import type { Shell } from './redirections.ts';
+
+const SECRET_NAME =
+  /key|token|secret|passw|passphrase|credential|private|(?:^|_)(?:auth|cookie|jwt|pass|pat)(?:_|$)|_pwd$/i;
+
+/** Programs that rework data, and have functions for the environment. A program from a file could call them unseen. */
+const READS_DATA = /^(?:jq|yq|xq)$/;
+const ASKS_ENVIRONMENT =
+  /\$ENV\b|(?<![.\w"'$-])(?:str)?env(?:subst)?\b(?!\s*:|["'\w-])|(?<![.\w"])(?:import|include)\s*"|^-[a-zA-Z]*[fL]|^--from-file/;
+
+/** How PowerShell names the environment. Without a name behind it, that is all of it. */
+const PROVIDER = /(?<!\w)env(?:ironment:)?:[\\/]?(\w*)|StartInfo|EnvironmentVariables/gi;
+
+/** Whether the command shows environment variables that may hold keys. */
+export function showsSecretVariables([program = '', ...args]: readonly string[], shell: Shell): boolean {
+  const name = basename(program).toLowerCase();
+  if (args.length === 1 && /^--(?:help|version)$/.test(args[0] ?? '')) return false;
+  if (name === 'env') return args.length === 0;
+  const names = args.filter((arg) => !arg.startsWith('-'));
+  if (name === 'printenv') return names.length === 0 || names.some((each) => !/^\w+$/.test(each) || isSecret(each));
+  if (READS_DATA.test(name)) return args.some((arg) => ASKS_ENVIRONMENT.test(arg));
+  if (shell !== 'powershell' || /^(?:select-string|sls)$/.test(name)) return false;
+  return [program, ...args].some((word) =>
+    [...word.matchAll(PROVIDER)].some(([, variable]) => !variable || isSecret(variable)),
+  );
+}
+
+/** For what stands in place of a variable, as in `$NAME`. Whether it is set may be known: `${NAME:+set}`. */
+export function isSecretExpansion(expansion: string): boolean {
+  const [, name = '', operator = ''] = /^\$\{?[#!]?(?:env:)?(\w+)(:?\+)?/i.exec(expansion) ?? [];
+  return operator === '' && isSecret(name);
+}
+
+function isSecret(name: string): boolean {
+  const value = process.env[name] ?? '';
+  // Addresses of databases may have a password in them.
+  return SECRET_NAME.test(name) || withoutSecrets(value) !== value;
+}

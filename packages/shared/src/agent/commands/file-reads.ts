@@ -1,0 +1,267 @@
+import { readFileSync } from 'node:fs';
+import { basename, dirname } from 'node:path';
+import { readArguments, type Arguments } from './arguments.ts';
+import { toRegex } from './guarded-files.ts';
+import { possibleTexts } from './possible-texts.ts';
+
+/** What a command shows of the files of a project. */
+export interface FileReads {
+  /** Words that may name a file of which it shows something. */
+  files: readonly string[];
+  /** The folders that it goes through. */
+  folders: readonly string[];
+  followsLinks?: boolean;
+  /** Whether it passes by a file there. */
+  leavesOut(file: string): boolean;
+}
+
+/** `listsNames` says that a later command reads the files whose names this one prints. */
+export function readsOf([program = '', ...args]: readonly string[], listsNames: boolean): FileReads {
+  const name = basename(program).toLowerCase();
+  const read = readers.get(name);
+  if (read) return read(args, listsNames);
+  return { ...nothing, files: SHOWS_NAMES.test(name) && !listsNames && !takesFile(args) ? [] : args };
+}
+
+type Reader = (args: readonly string[], listsNames: boolean) => FileReads;
+
+const nothing: FileReads = { files: [], folders: [], leavesOut: () => true };
+
+const SHOWS_NAMES = /^(?:\[|basename|cd|dirname|echo|ll|la|printf|pwd|readlink|realpath|stat|test|tree|test-path)$/;
+/** Some of them take names from a file, and quote it in their messages. */
+const takesFile = (args: readonly string[]) => args.some((arg) => /^--[\w-]*(?:file|from)/.test(arg));
+
+const list = (text: string) => text.split(' ');
+const SEARCH_SWITCHES = {
+  grep: list(
+    '-e -f -m -A -B -C -d -D --regexp --file --max-count --after-context --before-context --context --label --directories ' +
+      '--devices --binary-files --include --exclude --exclude-from --exclude-dir --group-separator',
+  ),
+  rg: list(
+    '-A -B -C -E -M -T -d -e -f -g -j -m -r -t --after-context --before-context --context --encoding --max-columns ' +
+      '--type-not --max-depth --maxdepth --regexp --file --glob --threads --max-count --replace --type --color --colors ' +
+      '--context-separator --dfa-size-limit --engine --field-context-separator --field-match-separator --generate ' +
+      '--hostname-bin --hyperlink-format --iglob --ignore-file --max-filesize --path-separator --pre --pre-glob ' +
+      '--regex-size-limit --sort --sortr --type-add --type-clear',
+  ),
+  fd: list(
+    '-d -t -e -E -c -j -S -o --max-depth --min-depth --exact-depth --type --extension --exclude --color --threads --size ' +
+      '--owner --ignore-file --changed-within --changed-before --search-path --base-directory --path-separator --format ' +
+      '--max-results --and --batch-size',
+  ),
+};
+
+const grep: Reader = (args) => {
+  const search = readArguments(args, SEARCH_SWITCHES.grep);
+  const places = searchedPlaces(search);
+  const isRecursive = has(search, /^(?:-[rRd]|--(?:rec|der|directories))/);
+  return {
+    files: [...places, ...patternFiles(search)],
+    folders: isRecursive ? orHere(places) : [],
+    followsLinks: has(search, /^(?:-R|--der)/),
+    leavesOut: (file) => isExcluded(search, file),
+  };
+};
+
+const rg: Reader = (args) => {
+  const settings = readLines(process.env.RIPGREP_CONFIG_PATH ?? '').filter((line) => line.startsWith('-'));
+  const search = readArguments([...settings, ...args], SEARCH_SWITCHES.rg);
+  const places = has(search, /^--files$/) ? search.operands : searchedPlaces(search);
+  const globs = search.switches.filter(({ name }) => /^(?:-g|--i?glob)$/.test(name)).map(({ value }) => value);
+  const showsHidden = has(search, /^(?:-[.u]|--(?:hid|unr|type-add|ignore-file))/);
+  return {
+    files: [...places, ...patternFiles(search)],
+    folders: orHere(places),
+    followsLinks: has(search, /^(?:-L|--fol)/),
+    leavesOut: (file) => isOutsideGlobs(globs, file) ?? (isHidden(file) && !showsHidden && !isShownByProject(file)),
+  };
+};
+
+const fd: Reader = (args, listsNames) => {
+  const search = readArguments(args, SEARCH_SWITCHES.fd);
+  const showsHidden = has(search, /^(?:-[Hu]|--(?:hid|unr|ignore-file))/);
+  const folders = listsNames ? ['.', ...args] : [];
+  return { ...nothing, folders, leavesOut: (file) => isHidden(file) && !showsHidden && !isShownByProject(file) };
+};
+
+/** It prints names, of which only a later command reads the files. */
+const find: Reader = (args, listsNames) => {
+  const end = args.findIndex((arg) => /^(?:-(?![HLPDO]).*|[(!])$/s.test(arg));
+  const starts = end < 0 ? args : args.slice(0, end);
+  const lists = args.filter((_, index) => args[index - 1] === '-files0-from');
+  if (!listsNames) return { ...nothing, files: lists };
+  const followsLinks = args.some((arg) => /^-(?:L|follow)$/.test(arg));
+  const leavesOut = (file: string) => findsOthers(args, file);
+  return { files: [...starts, ...lists], folders: orHere(starts), followsLinks, leavesOut };
+};
+
+const ls: Reader = (args, listsNames) => {
+  if (!listsNames) return nothing;
+  const listing = readArguments(args);
+  const showsHidden = has(listing, /^(?:-[aAf]|--al)/);
+  // The next command looks for the names in its own folder.
+  return { files: args, folders: showsHidden ? ['.', ...args] : [], leavesOut: () => false };
+};
+
+/** Apart from these switches, git shows only what was committed or added, and so is meant to be shared. */
+const git: Reader = (words, listsNames) => {
+  const [subcommand = ''] = readArguments(words, ['-C']).operands;
+  const rest = words.slice(words.indexOf(subcommand) + 1);
+  const { switches } = readArguments(rest);
+  const isSearch = subcommand === 'grep';
+  const files = isSearch ? searchedPlaces(readArguments(rest, SEARCH_SWITCHES.grep)) : words;
+  const listsFiles = subcommand === 'ls-files' || subcommand === 'status';
+  const showsAll =
+    switches.some(({ name }) => /^--(?:no-in|no-ex|unt|oth)/.test(name)) ||
+    (subcommand === 'ls-files' && has({ switches }, /^-o/));
+  if (listsFiles && !listsNames) return nothing;
+  if (subcommand === 'diff') return { files, folders: showsAll ? words : [], leavesOut: () => false };
+  return { files, folders: showsAll ? ['.', ...words] : [], leavesOut: () => false };
+};
+
+const diff: Reader = (args) => {
+  const compared = readArguments(args, ['-x', '--exclude', '-X', '--exclude-from']);
+  const leavesOut = (file: string) =>
+    compared.switches.some(({ name, value }) => /^(?:-x|--exclude)$/.test(name) && keepsOut(value, file));
+  const files = args.filter((arg) => !arg.startsWith('--exclude='));
+  return { files, folders: compared.operands, followsLinks: true, leavesOut };
+};
+
+const anySearch: Reader = (args) => ({ files: args, folders: ['.', ...args], leavesOut: () => false });
+
+const cmdlet: Reader = (args, listsNames) => {
+  if (!listsNames) return nothing;
+  const valueOf = (parameter: RegExp) => args.filter((_, index) => parameter.test(args[index - 1] ?? ''));
+  const excluded = valueOf(/^-exc/i);
+  const globs = [...valueOf(/^-(?:fi|i)/i), ...excluded.map((glob) => `!${glob}`)];
+  const files = args.filter((arg) => !excluded.includes(arg));
+  return { files, folders: ['.', ...args], leavesOut: (file) => isOutsideGlobs(globs, file) === true };
+};
+
+/** Without any name it still runs its command, once. */
+const xargs: Reader = (args) => {
+  const start = args.findIndex((arg, index) => !arg.startsWith('-') && !/^-0?[nLPI]$/.test(args[index - 1] ?? ''));
+  const [program = '', ...others] = args.slice(start);
+  // A link that is named is followed.
+  return /^[efz]?grep$/.test(program) ? { ...grep(others, false), followsLinks: true } : { ...nothing, files: others };
+};
+
+/** To read a file's format from a folder, it quotes what it finds there. */
+const fileFormat: Reader = (args, listsNames) =>
+  args.some((arg) => /^(?:-\w*m|--m)/.test(arg)) ? anySearch(args, listsNames) : { ...nothing, files: args };
+
+const readers = new Map<string, Reader>([
+  ['grep', grep],
+  ['egrep', grep],
+  ['fgrep', grep],
+  ['zgrep', grep],
+  ['rgrep', (args) => grep(['-r', ...args], false)],
+  ['rg', rg],
+  ['ag', anySearch],
+  ['ack', anySearch],
+  ['fd', fd],
+  ['fdfind', fd],
+  ['find', find],
+  ['file', fileFormat],
+  ['ls', ls],
+  ['git', git],
+  ['diff', diff],
+  ['xargs', xargs],
+  ['dir', cmdlet],
+  ['gci', cmdlet],
+  ['get-childitem', cmdlet],
+]);
+
+function has({ switches }: Pick<Arguments, 'switches'>, names: RegExp): boolean {
+  return switches.some(({ name }) => names.test(name));
+}
+
+const orHere = (places: readonly string[]) => (places.length > 0 ? places : ['.']);
+
+/** The first word is what is looked for, unless a switch says it. */
+function searchedPlaces({ switches, operands }: Arguments): string[] {
+  return operands.slice(switches.some(({ name }) => /^(?:-[ef]|--(?:regexp|file))$/.test(name)) ? 0 : 1);
+}
+
+/** Files from which a search takes patterns, and could tell them. */
+function patternFiles({ switches }: Arguments): string[] {
+  return switches.filter(({ name }) => /^(?:-f|--file|--[\w-]+-(?:from|file))$/.test(name)).map(({ value }) => value);
+}
+
+/** As `rg` has it: the last glob that fits decides. Undefined when none says anything about the file. */
+export function isOutsideGlobs(globs: readonly string[], file: string): boolean | undefined {
+  const isExclusion = (glob: string) => glob.startsWith('!');
+  const keepsAnyOut = (glob: string) =>
+    (/^\{[^{}]*\}$/.test(glob) ? glob.slice(1, -1).split(',') : [glob]).some((name) => keepsOut(name, file));
+  const fitting = globs.findLast((glob) =>
+    isExclusion(glob) ? keepsAnyOut(glob.slice(1).replace(/^\*\*\//, '')) : mayLetIn(glob, file),
+  );
+  if (fitting !== undefined) return isExclusion(fitting);
+  return globs.some((glob) => !isExclusion(glob)) || undefined;
+}
+
+/** As `grep` has it: the last switch that fits decides, and where none does, the first. */
+function isExcluded({ switches }: Arguments, file: string): boolean {
+  const choices = switches.filter(({ name }) => /^--(?:include|exclude)$/.test(name));
+  const includes = ({ name }: { name: string }) => name === '--include';
+  const fitting = choices.findLast((choice) => (includes(choice) ? mayLetIn : keepsOut)(choice.value, file));
+  if (fitting) return !includes(fitting);
+  return choices[0] !== undefined && includes(choices[0]);
+}
+
+/** Whether each alternative of a `find` wants other names. */
+function findsOthers(args: readonly string[], file: string): boolean {
+  const text = `\0${args.join('\0')}\0`;
+  if (/\0(?:!|-not)\0(?:\(|!|-not)\0/.test(text)) return false;
+  const printsLater = /\0-print0?\0/;
+  return text.split(/\0(?:-or?|,)\0/).every((alternative, _, { length }) => {
+    const words = alternative.split('\0').filter((word) => !/^[()]?$/.test(word));
+    const printed = words.findIndex((word) => word.startsWith('-print'));
+    const tests = printed < 0 ? words : words.slice(0, printed);
+    // What is pruned is not printed when another alternative says what is.
+    if (length > 1 && printed < 0 && words.includes('-prune') && printsLater.test(text)) return true;
+    return tests.some((test, index) => {
+      const glob = tests[index + 1] ?? '';
+      if (/^(?:-|[!,]$)/.test(glob)) return false; // The test may itself be the value of another one.
+      const isNegated = /^(?:!|-not)$/.test(tests[index - 1] ?? '');
+      if (/^-i?name$/.test(test)) return isNegated ? keepsOut(glob, file) : !mayLetIn(glob, file);
+      return test === '-path' && isNegated && glob.startsWith('*/') && keepsOut(glob.slice(2), file);
+    });
+  });
+}
+
+/** Whether a glob may fit the name of the file. What is not understood may. */
+function mayLetIn(glob: string, file: string): boolean {
+  if (/\\|\[(?![\w!^-]+\])/.test(glob)) return true;
+  const folders = glob.toLowerCase().split('/').slice(0, -1);
+  const above = file.toLowerCase().split('/');
+  const isElsewhere = folders.some((folder) => /^\w[\w.-]*$/.test(folder) && !above.includes(folder));
+  if (isElsewhere) return false;
+  return possibleTexts(glob, new Map()).some((text) => toRegex(basename(text)).test(basename(file)));
+}
+
+/** Whether a glob surely fits the name of the file. */
+function keepsOut(glob: string, file: string): boolean {
+  return /^[\w.*?-]+$/.test(glob) && new RegExp(toRegex(glob).source, 's').test(basename(file));
+}
+
+const isHidden = (file: string) => basename(file).startsWith('.');
+
+const IGNORE_FILES = ['.gitignore', '.ignore', '.rgignore', '.fdignore'];
+
+/** Whether a file of the project takes the name out of the ignored ones: `rg` then shows it, also a hidden one. */
+function isShownByProject(file: string): boolean {
+  for (let folder = dirname(file); folder !== dirname(folder); folder = dirname(folder)) {
+    const lines = IGNORE_FILES.flatMap((name) => readLines(`${folder}/${name}`));
+    if (lines.some((line) => /^!.*[^/\s]\s*$/.test(line) && mayLetIn(line.slice(1).trim(), file))) return true;
+  }
+  return false;
+}
+
+function readLines(file: string): string[] {
+  try {
+    return readFileSync(file, 'utf8').split('\n');
+  } catch {
+    return []; // missing, or closed to the program too
+  }
+}

@@ -1,0 +1,78 @@
+import { ANY_TEXT, MAX_PATH_LENGTH } from './possible-texts.ts';
+import type { Shell } from './redirections.ts';
+import { findIn, is, kindOf, parse, type WordNode } from './syntax.ts';
+import { readWord, type Word } from './words.ts';
+
+export type ShellWord = Pick<Word, 'text' | 'isExact'>;
+
+export interface Script {
+  /** All words, also those of redirections and loops. */
+  words: string[];
+  /** Those of which the shell makes something else. */
+  patterns: string[];
+  /** The words of each command. */
+  commands: ShellWord[][];
+  /** The same as texts. */
+  calls: string[][];
+  /** The files that commands get as their input. */
+  inputs: ShellWord[];
+  /** What stands in place of variables, as in `${NAME:-text}`. */
+  expansions: string[];
+}
+
+/** As PowerShell has it. */
+const ENVIRONMENT_VARIABLE = /\$\{?env:\w+/gi;
+
+export function readScript(command: string, shell: Shell, maxLength: number): Script {
+  // To PowerShell the backtick is what the backslash is to bash.
+  const source = shell === 'powershell' ? command.replaceAll('`', '').replaceAll('\\', '/') : command;
+  const words: string[] = [];
+  const patterns: string[] = [];
+  const commands: ShellWord[][] = [];
+  const inputs: ShellWord[] = [];
+  const expansions: string[] = [];
+  try {
+    if (source.length > maxLength) throw new Error('too long');
+    const { statements, textOf } = parse(source);
+    const read = (node: WordNode): ShellWord => {
+      const { text, isExact } = readWord(node, textOf);
+      if (isExact) return { text, isExact };
+      // Only the shell knows what such an escape stands for.
+      const pattern = text.replace(/\\(?:[xu][\da-f]{1,8}|[0-7]{1,3}|c?.)/gi, ANY_TEXT);
+      patterns.push(pattern);
+      return { text: pattern, isExact };
+    };
+    for (const statement of statements) {
+      findIn(statement, (node) => {
+        if (is(node, 'Word')) words.push(read(node).text);
+        if (is(node, 'CallExpr')) commands.push(node.Args.map(read));
+        if (is(node, 'Redirect') && /^\d*</.test(textOf(node))) inputs.push(read(node.Word));
+        if (kindOf(node) === 'ParamExp') expansions.push(textOf(node));
+      });
+    }
+    if (shell === 'powershell') expansions.push(...(source.match(ENVIRONMENT_VARIABLE) ?? []));
+  } catch {
+    // Another shell may understand it.
+    const asWord = (text: string) => ({ text, isExact: false });
+    const calls = source.split(/[;|&\n]+/).map((line) => line.trim().split(/\s+/));
+    return {
+      words: [source],
+      patterns: [],
+      commands: calls.map((call) => call.map(asWord)),
+      calls,
+      inputs: [asWord(source)],
+      expansions: source.match(/\$\{?(?:env:)?\w+/gi) ?? [],
+    };
+  }
+  const calls = commands.map((command) => command.map(({ text }) => text));
+  return { words, patterns, commands, calls, inputs, expansions };
+}
+
+/** What may be a path in a text: the whole, what stands in quotes, and its parts, as in `--file=a`, `-fa` or `@a`. */
+export function namesIn(text: string): string[] {
+  const quoted = text.match(/"[^"\n]*"|'[^'\n]*'/g) ?? [];
+  const parts = text.split(/[\s"'=,;|&()<>@]+|(?<!\b[a-z]|\$env):/i);
+  const values = parts.flatMap((part) => /^-\w(.+)$/s.exec(part)?.[1] ?? []);
+  const names = [text, ...quoted.map((part) => part.slice(1, -1)), ...parts, ...values];
+  return names.filter((name) => name !== '' && name.length <= MAX_PATH_LENGTH);
+}
