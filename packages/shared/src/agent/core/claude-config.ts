@@ -7,24 +7,27 @@ import { atomicWriteFileSync, createLogger, safeJsonParse, stripBom } from '../.
 
 const log = createLogger('agent');
 
-// The Claude runtime does not start when this file is damaged. It belongs to the user's own command-line tool, which has
-// its settings there and may be writing it at any moment.
+// The Claude runtime does not start when this file is damaged. The file belongs to the user's own command-line tool,
+// which stores its settings there and can write it at any moment.
 
 const CLAUDE_CONFIG = '.claude.json';
 const CONFIG_OR_BACKUP = /^\.claude\.json(?:\.(?:backup|corrupted)\b.*)?$/;
 
 let check: Promise<void> | undefined;
 
-/** Makes sure that the runtime can read its configuration file. Looks once, and never fails. */
+/** Makes sure that the runtime can read its configuration file. Checks it only once, and never throws. */
 export function ensureClaudeConfig(): Promise<void> {
   check ??= repairConfig(homedir()).catch((error) => {
-    // The runtime will say what is wrong.
+    // The start continues, because the runtime reports the same fault itself.
     log.error(`Could not check ~/${CLAUDE_CONFIG}:`, error);
   });
   return check;
 }
 
-/** The next call of `ensureClaudeConfig` looks again. For a failure that points to the file. */
+/**
+ * Makes the next call of `ensureClaudeConfig` check the file again. Called after a failure that this file can have
+ * caused.
+ */
 export function resetClaudeConfigCheck(): void {
   check = undefined;
 }
@@ -36,7 +39,7 @@ async function repairConfig(home: string): Promise<void> {
   if (!isJson(readFileSync(file, 'utf8'))) await sleep(200);
   const text = readFileSync(file, 'utf8');
   if (isJson(text)) {
-    // The runtime takes a byte-order mark for damage.
+    // The runtime treats a file with a byte-order mark as damaged.
     if (text !== stripBom(text)) atomicWriteFileSync(file, stripBom(text));
     return;
   }
@@ -45,7 +48,9 @@ async function repairConfig(home: string): Promise<void> {
   log.error(`~/${CLAUDE_CONFIG} was damaged, and begins anew. The old one and its backups are in ${folder}`);
 }
 
-/** The backups too: the tool soon replaces them with copies of the new file. */
+/**
+ * Copies the damaged file and its backups, because the tool soon overwrites the backups with copies of the new file.
+ */
 function saveCopies(home: string): string {
   const folder = join(ensureLegacyConfigDir(), 'claude-config-saved', String(Date.now()));
   mkdirSync(folder, { recursive: true });

@@ -7,54 +7,55 @@ import { DISALLOWED_TOOLS } from '../gate/index.ts';
 import { ensureClaudeConfig } from './claude-config.ts';
 import { safeGitEnvironment } from './git-environment.ts';
 
-// The Claude runtime is a script that bun runs in a process of its own. It starts in the user's project, which may be a
-// stranger's: nothing there may steer it before the permission hook does.
+// The Claude runtime is a script that bun runs in a process of its own. It starts in the user's project, which can come
+// from a stranger, so no file there may influence it before the permission hook runs.
 
 let interceptorPath: string | undefined;
 
-/** Called once, at start, with the module that sees all requests of the runtime. */
+/** Called once, when the application starts, with the path of the module that intercepts the runtime's requests. */
 export function setInterceptorPath(path: string): void {
   interceptorPath = path;
 }
 
-/** The options that all queries of the Claude runtime have in common. The overrides are for the environment. */
+/** Returns the options that all queries of the Claude runtime share. The overrides are added to its environment. */
 export async function getDefaultOptions(envOverrides: Record<string, string> = {}) {
   await ensureClaudeConfig();
   const nothing = process.platform === 'win32' ? 'NUL' : '/dev/null';
   return {
     executable: findBun(),
     executableArgs: [
-      // In place of the project's own files, which bun would obey.
+      // Empty files, because bun would otherwise read the project's own ones.
       `--env-file=${nothing}`,
       `--config=${nothing}`,
-      `--tsconfig-override=${nothing}`, // its `paths` can put any file in the place of the runtime
+      `--tsconfig-override=${nothing}`, // the project's `paths` could replace the runtime's own modules
       ...(interceptorPath ? ['--preload', interceptorPath] : []),
     ],
     env: {
-      // By default a wrong key is tried again for minutes.
+      // By default the runtime retries for minutes when the key is wrong.
       CLAUDE_CODE_MAX_RETRIES: '2',
       ...process.env,
       ...envOverrides,
       ...safeGitEnvironment(),
-      // With the search, most tools are not offered.
+      // With tool search, most tools are not offered to the model at first.
       ENABLE_TOOL_SEARCH: 'false',
-      // Only sessions in the same folder would read that memory. The user's preferences are for all.
+      // This memory is kept per folder. The user's preferences, which apply everywhere, are used instead.
       CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1',
-      // Removes a skill for repeated work, because the tools that it needs are not offered.
+      // Turns off the built-in skill for repeated work, because the tools that it needs are not offered.
       CLAUDE_CODE_DISABLE_CRON: '1',
       ZORVA_DEBUG: isDebugEnabled() ? '1' : '0',
     },
-    // No instructions and shell hooks of the project, and none that a skill's text brings along. Our own hooks stay.
+    // Ignores the project's instructions and shell hooks, and the shell commands in a skill's text. Our own hooks still
+    // run.
     settingSources: [],
     settings: writeSettings({ disableAllHooks: true, disableSkillShellExecution: true }),
-    // The application has its own way to plan and to ask.
+    // The application has its own way to plan and to ask the user.
     disallowedTools: [...DISALLOWED_TOOLS, 'AskUserQuestion', 'EnterPlanMode', 'ExitPlanMode'],
   };
 }
 
 /**
- * Returns the file's path. Settings that are not in a file the runtime puts into one itself, under the same name for all
- * users of the machine: only the first of them could start it.
+ * Writes the settings to a file of this user and returns its path. Otherwise the runtime writes them to a path that all
+ * users of the machine share, and only the first user could start it.
  */
 function writeSettings(settings: Settings): string {
   const file = join(ensureLegacyConfigDir(), 'claude-settings.json');
@@ -62,7 +63,7 @@ function writeSettings(settings: Settings): string {
   return file;
 }
 
-/** The package has the program under this name on every platform. */
+/** Returns the path of bun's program. It has this name on every platform. */
 function findBun(): string {
   return join(dirname(createRequire(import.meta.url).resolve('bun/package.json')), 'bin', 'bun.exe');
 }

@@ -8,7 +8,7 @@ export interface ConfigWatcherManagerConfig {
   isHeadless?: boolean;
 }
 
-/** What an agent hears of the files that it works with. */
+/** Callbacks for changes of the files that an agent works with. */
 export type ConfigWatcherManagerCallbacks = Pick<
   ConfigWatcherCallbacks,
   | 'onSourceChange'
@@ -20,14 +20,14 @@ export type ConfigWatcherManagerCallbacks = Pick<
   | 'onDefaultPermissionsChange'
   | 'onError'
 > & {
-  /** In words that quote nothing from the file. */
+  /** The errors quote nothing from the file, because it can contain keys. */
   onValidationError?: (file: string, errors: string[]) => void;
 };
 
-/** An agent's watch on its workspace's files. */
+/** Watches the workspace's files for one agent. */
 export class ConfigWatcherManager {
   readonly #config: ConfigWatcherManagerConfig;
-  /** The watcher looks here at each change. */
+  /** The watcher reads these callbacks at each change, so they can be replaced while it runs. */
   readonly #callbacks: ConfigWatcherCallbacks = {};
   #watcher: ConfigWatcher | null = null;
 
@@ -54,7 +54,7 @@ export class ConfigWatcherManager {
     return this.#watcher !== null;
   }
 
-  /** From the next change on. What is not given stays. */
+  /** Replaces the given callbacks and keeps the others. Takes effect with the next change. */
   updateCallbacks({ onValidationError, ...callbacks }: ConfigWatcherManagerCallbacks): void {
     Object.assign(this.#callbacks, callbacks);
     if (!onValidationError) return;
@@ -80,7 +80,10 @@ export function createConfigWatcherManager(
   return manager;
 }
 
-/** The JSON parser quotes what it cannot read (`Unexpected token 's', "{"key": s"... is not valid JSON`): it may be a key. */
+/**
+ * Removes the quotation from an error of the JSON parser (`Unexpected token 's', "{"key": s"... is not valid JSON`),
+ * because it can contain a key.
+ */
 function withoutQuote(message: string): string {
   return message.replace(/, (\.\.\.)?".*" ?(\.\.\.)? is not valid JSON$/s, '');
 }

@@ -15,8 +15,8 @@ import { fileChanges, isWritingTool, writeTargets, type FileChange, type ToolCal
 const log = createLogger('agent');
 
 /**
- * Why a call of a file tool must not run: it would leave a configuration file that the application cannot use. Null for
- * any other call.
+ * Returns the reason to refuse a call of a file tool that would leave an invalid configuration file. Returns null for
+ * every other call.
  */
 export function validateConfigWrite(call: ToolCall, workspaceRoot: string, cwd: string): string | null {
   if (!isWritingTool(call.name)) return null;
@@ -31,7 +31,9 @@ export function validateConfigWrite(call: ToolCall, workspaceRoot: string, cwd: 
   return null;
 }
 
-/** Of a patch, only an added file's new text is known. */
+/**
+ * A patch contains the whole new text only when it adds a file. A patch that updates a configuration file is refused.
+ */
 function objectToChange({ path, kind, diff }: FileChange, workspaceRoot: string, cwd: string): string | null {
   const file = resolve(cwd, kind.move_path ?? path);
   if (kind.type === 'add') return objectToWrite({ name: 'Write', input: { content: diff } }, file, workspaceRoot);
@@ -47,7 +49,7 @@ function objectToWrite(call: ToolCall, file: string, workspaceRoot: string): str
   const before = readText(file);
   const after = applyCall(call, before);
   if (after === null) return `Cannot check this change to ${displayFile}. Use Write with the whole \`content\`.`;
-  // What the edit looks for is not there, and the tool says so itself.
+  // The edit's old text is not in the file. The tool reports that itself.
   if (call.name !== 'Write' && after === before) return null;
 
   const result = validateConfigFileContent(configFile, after);
@@ -64,20 +66,23 @@ const editsSchema = z.array(
   z.object({ old_string: z.string(), new_string: z.string(), replace_all: z.boolean().optional() }),
 );
 
-/** The text that the call makes of a file's. Null when the input does not tell. */
+/** Returns the file's text after the call, or null when the input is not valid. */
 function applyCall({ name, input }: ToolCall, text: string): string | null {
   if (name === 'Write') return typeof input.content === 'string' ? input.content : null;
   const edits = editsSchema.safeParse(name === 'MultiEdit' ? input.edits : [input]).data;
   if (!edits) return null;
   return edits.reduce(
-    // Given as a text, the new one could refer to the old by "$&".
+    // A function, because `replace` would expand "$&" in a string.
     (edited, { old_string, new_string, replace_all }) =>
       replace_all ? edited.replaceAll(old_string, () => new_string) : edited.replace(old_string, () => new_string),
     text,
   );
 }
 
-/** With the line ends that the tools show the model. Empty for a missing file, which an edit of nothing makes. */
+/**
+ * Returns the text with the line ends that the tools show the model. A missing file counts as empty, because an edit
+ * with an empty old text creates it.
+ */
 function readText(file: string): string {
   try {
     return readFileSync(file, 'utf8').replaceAll('\r\n', '\n');
@@ -86,7 +91,10 @@ function readText(file: string): string {
   }
 }
 
-/** A link may lead to a configuration file, and a skill's folder may be a link that leads out of the workspace. */
+/**
+ * Also checks where links lead: a link can point to a configuration file, and a skill's folder can be a link to a
+ * folder outside the workspace.
+ */
 function findConfigFile(file: string, workspaceRoot: string): ConfigFileDetection | null {
   const leadingTo = (path: string) => followLinks(path) ?? path;
   const realFile = leadingTo(file);

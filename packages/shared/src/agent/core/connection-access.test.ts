@@ -10,12 +10,12 @@ test.each<[string, LlmConnection['providerType'], LlmConnection['authType'], str
   ["a key for the provider's own server", 'anthropic', 'api_key', undefined],
   ["a subscription's token", 'anthropic', 'oauth', undefined],
   ["a key of Codex's", 'openai_compat', 'api_key_with_endpoint', 'https://good.example/v1'],
-])('%s does not go to another server that somebody writes into the configuration', async (_, ...fields) => {
+])('%s is not sent to another server that somebody writes into the configuration', async (_, ...fields) => {
   const [providerType, authType, baseUrl] = fields;
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
   const credentials = getCredentialManager();
   addLlmConnection({ slug: 'one', name: 'One', providerType, authType, baseUrl, createdAt: 1 });
-  // As earlier versions have stored it, which noted no server.
+  // Earlier versions stored a credential without its server.
   await (authType === 'oauth'
     ? credentials.setLlmOAuth('one', { accessToken: 'secret' })
     : credentials.setLlmApiKey('one', 'secret'));
@@ -33,7 +33,7 @@ test.each<[string, LlmConnection['providerType'], LlmConnection['authType'], str
   expect(await secretAt(baseUrl ? `${baseUrl}/` : null)).toBe('secret');
 });
 
-test("the token of another provider does not go to Anthropic's runtime", async () => {
+test("the token of another provider is not sent to Anthropic's runtime", async () => {
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
   for (const providerType of ['anthropic', 'vertex'] as const) {
     addLlmConnection({ slug: providerType, name: providerType, providerType, authType: 'oauth', createdAt: 1 });

@@ -1,15 +1,18 @@
 /**
- * Git runs the programs that a repository's configuration names, also for `git status`, and a runtime calls git by itself
- * before anything is judged.
+ * These settings keep git from running programs that a repository's configuration names. Even `git status` runs such
+ * programs, and a runtime calls git by itself before any permission check.
  */
 const SETTINGS = {
-  // A clone can bring a second repository along, as ordinary files.
+  // A clone can contain a second repository among its ordinary files.
   'safe.bareRepository': 'explicit',
-  // Git only loses a speed-up.
+  // A program that makes git faster. Git works without it.
   'core.fsmonitor': 'false',
 };
 
-/** For the environment of every agent runtime. Settings that the user has there stay, in front of ours. */
+/**
+ * Returns variables for the environment of an agent runtime. Git settings that the user has there are kept, and ours
+ * come after them.
+ */
 export function safeGitEnvironment(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
   let count = /^\d+$/.test(env.GIT_CONFIG_COUNT ?? '') ? Number(env.GIT_CONFIG_COUNT) : 0;
   const variables: Record<string, string> = {};

@@ -1,8 +1,7 @@
-// A mini agent makes one quick edit to a configuration file: it has few tools, and does not think.
+// A mini agent makes one quick edit to a configuration file. It has few tools and does not use extended thinking.
 
 export const MINI_AGENT_TOOLS = ['Read', 'Edit', 'Write', 'Glob', 'Grep', 'Bash'];
 
-/** The session's own tools, and the documentation. */
 export const MINI_AGENT_MCP_KEYS = ['session', 'zorva-agents-docs'];
 
 export function filterMcpServersForMiniAgent<Server>(servers: Record<string, Server>): Record<string, Server> {

@@ -22,7 +22,7 @@ test('the system prompt stays the same during a session, whatever is saved meanw
   expect(later).toContain('- AGENTS.md (root)');
 });
 
-test('the paragraphs in front of a message', () => {
+test('the paragraphs before a message', () => {
   const config: PromptBuilderConfig = { workspace, session: { id: 's1' } };
   const builder = new PromptBuilder(config);
   const openingTags = () => builder.buildContextParts('<sources>').map((part) => /^<\w+>/.exec(part)?.[0]);
@@ -35,7 +35,7 @@ test('the paragraphs in front of a message', () => {
     "<working_directory>/w/sessions/s1</working_directory>\n\n<working_directory_context>\nThis is the session's own folder",
   );
 
-  // The owner changes its own record.
+  // The builder must notice when the owner changes its record.
   config.session = { id: 's1', workingDirectory: '/code' };
   expect(directory('/code')).toMatch(
     /<working_directory_context>The user explicitly .+ session\.<\/working_directory_context>$/,
@@ -43,7 +43,7 @@ test('the paragraphs in front of a message', () => {
   expect(directory('/w/sessions/s1')).toContain("starts in the session's own folder (/w/sessions/s1)");
 });
 
-test('an agent is told who it is, also when its goals are damaged', () => {
+test('an agent receives its identity, also when its goals are damaged', () => {
   const agentConfig = { name: 'Mia', slug: 'mia', skillSlugs: [] };
   const identity = '<agent_identity>\nname: Mia\nslug: mia\n</agent_identity>';
   const contextOf = (config: Partial<PromptBuilderConfig>) =>

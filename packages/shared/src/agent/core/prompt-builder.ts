@@ -15,22 +15,22 @@ import { formatSessionState } from '../mode-manager.ts';
 
 const log = createLogger('agent');
 
-/** Read anew for every prompt: what changes in these records shows in the next message. */
+/** The builder reads these records again for every prompt, so that a change takes effect with the next message. */
 export interface PromptBuilderConfig {
   workspace: Workspace;
   session?: Pick<SessionPersistentFields, 'id' | 'workingDirectory'>;
   debugMode?: { enabled: boolean; logFilePath?: string };
-  /** "mini" is for agents that make a quick edit to a configuration file. */
+  /** "mini" is the preset of agents that make one quick edit to a configuration file. */
   systemPromptPreset?: string;
   /** The rudozivori agent that runs the session. */
   agentConfig?: AgentIdentity;
-  /** That agent's goals as a block; null when there are none. */
+  /** Returns that agent's goals as a block, or null when it has none. */
   formatGoals?: () => string | null;
 }
 
 type AgentIdentity = Pick<AgentDefinition, 'name' | 'slug' | 'systemPrompt' | 'skillSlugs'>;
 
-/** Writes what a session's agent is told: once, in the system prompt, and again in front of each message. */
+/** Builds the system prompt, and the context that comes before each message. */
 export class PromptBuilder {
   readonly #config: PromptBuilderConfig;
   #pinnedPreferences: string | undefined;
@@ -41,8 +41,8 @@ export class PromptBuilder {
   }
 
   /**
-   * The session's system prompt. It stays the same while the working directory does: any change would cost the
-   * provider's cache of the whole conversation.
+   * Returns the session's system prompt. It changes only with the working directory, because any change makes the
+   * provider's cache of the conversation useless.
    */
   async buildSystemPrompt(backendName?: string): Promise<string> {
     const { workspace, session, debugMode, systemPromptPreset } = this.#config;
@@ -59,8 +59,8 @@ export class PromptBuilder {
   }
 
   /**
-   * What stands in front of a message, a paragraph each. `sourceState` comes from the source manager, and `shellFolder` is
-   * where the agent's shell starts.
+   * Returns the paragraphs that come before a message. `sourceState` comes from the source manager, and `shellFolder`
+   * is the folder in which the agent's shell starts.
    */
   buildContextParts(sourceState: string, shellFolder?: string): string[] {
     const { workspace, session, agentConfig, formatGoals } = this.#config;
@@ -84,12 +84,12 @@ export class PromptBuilder {
     ].filter(Boolean);
   }
 
-  /** The user's preferences as they were when the session first asked for them. */
+  /** Returns the user's preferences as they were at the first call. */
   formatPreferences(): string {
     return (this.#pinnedPreferences ??= formatPreferencesForPrompt());
   }
 
-  /** For a conversation that begins anew. */
+  /** Called when a new conversation begins. */
   clearPinnedPreferences(): void {
     this.#pinnedPreferences = undefined;
   }
@@ -114,7 +114,7 @@ function formatAgentContext(agent: AgentIdentity, formatGoals: PromptBuilderConf
     '<agent_identity>',
     `name: ${asFact(agent.name)}`,
     `slug: ${asFact(agent.slug)}`,
-    // The user's own instructions, which may have tags of their own.
+    // Not escaped, because the user's own instructions can contain tags.
     ...(agent.systemPrompt ? ['', agent.systemPrompt] : []),
     ...(agent.skillSlugs.length > 0 ? ['', `available_skills: ${agent.skillSlugs.map(asFact).join(', ')}`] : []),
     '</agent_identity>',
@@ -122,7 +122,7 @@ function formatAgentContext(agent: AgentIdentity, formatGoals: PromptBuilderConf
   ].join('\n');
 }
 
-/** An agent can work without its goals, so a fault in them is no reason to stop. */
+/** Returns null when the goals cannot be read, because the agent can work without them. */
 function readGoals(formatGoals: PromptBuilderConfig['formatGoals']): string | null {
   try {
     return formatGoals?.() ?? null;

@@ -7,11 +7,14 @@ import { loadAllSkills } from '../../skills/index.ts';
 export interface SkillScope {
   workspaceRootPath: string;
   workingDirectory?: string;
-  /** The only skills that the agent has; all of them when it is empty or absent. */
+  /** The skills that the agent may use. Empty or absent means all. */
   skillSlugs?: string[];
 }
 
-/** For runtimes that know no skills: the instructions of those that a message mentions, and the rest of the message. */
+/**
+ * Returns the instructions of the skills that a message mentions, and the message without these mentions. For runtimes
+ * that do not support skills.
+ */
 export function extractSkillContent(
   message: string,
   { workspaceRootPath, workingDirectory, skillSlugs = [] }: SkillScope,
@@ -32,7 +35,7 @@ export function extractSkillContent(
       ),
   );
   const onlySkills = skillContents.length > 0 ? 'Follow the skill instructions above.' : '';
-  // Its lines stay, and so do the files and sources that it mentions.
+  // Removes only the mentions of skills. Line breaks and mentions of files and sources stay.
   const rest = findMentionMatches(message, mentioned, [])
     .filter(({ type }) => type === 'skill')
     .reduceRight(

@@ -27,7 +27,7 @@ const load = (config: FolderSourceConfig): LoadedSource => ({
 
 const oauth: McpSource['mcp'] = { url: 'https://acme.example/mcp', authType: 'oauth' };
 
-test('introduces each source once, and says every time which are active', () => {
+test('introduces each source once, and lists the active sources every time', () => {
   const manager = new SourceManager();
   expect(manager.formatSourceState()).toBe('<sources>\nActive: none\n</sources>');
 

@@ -10,17 +10,17 @@ export interface InactiveSourceToolError {
   toolName: string;
 }
 
-/** What an agent knows of its workspace's sources, and tells the model about them. */
+/** Keeps the state of a workspace's sources for one agent, and describes them to the model. */
 export class SourceManager {
   #allSources: LoadedSource[] = [];
-  /** With a server that was built: their tools work. */
+  /** Sources whose tools are available. */
   #activeSlugs = new Set<string>();
-  /** Switched on by the user. */
+  /** Sources that the user has switched on. */
   #intendedSlugs = new Set<string>();
-  /** Introduced to the model. */
+  /** Sources that were already introduced to the model. */
   readonly #knownSlugs = new Set<string>();
 
-  /** The names are slugs. Without intended ones, the active sources count as intended. */
+  /** The server names are slugs of sources. Without `intendedSlugs`, the active sources count as intended. */
   updateActiveState(mcpServerNames: string[], apiServerNames: string[], intendedSlugs?: string[]): void {
     this.#activeSlugs = new Set([...mcpServerNames, ...apiServerNames]);
     this.#intendedSlugs = new Set(intendedSlugs ?? this.#activeSlugs);
@@ -49,7 +49,7 @@ export class SourceManager {
     return this.#intendedSlugs;
   }
 
-  /** The next message introduces the source again. */
+  /** Makes the next message introduce the source again. */
   markSourceUnseen(slug: string): void {
     this.#knownSlugs.delete(slug);
   }
@@ -58,7 +58,10 @@ export class SourceManager {
     this.#knownSlugs.clear();
   }
 
-  /** The blocks about sources for one message. Each source is introduced once, so this is called once a message. */
+  /**
+   * Returns the blocks about sources for one message. Call it once per message, because it marks new sources as
+   * introduced.
+   */
   formatSourceState(): string {
     const isFirst = this.#knownSlugs.size === 0;
     const unseen = this.#allSources.filter(({ config }) => !this.#knownSlugs.has(config.slug));
@@ -82,7 +85,7 @@ export class SourceManager {
     return [block, ...this.#allSources.filter(isIntended).flatMap(formatIssue)].join('\n\n');
   }
 
-  /** The source that a failed tool call wanted, if it exists and only has to be switched on. */
+  /** Returns the source of a failed tool call if that source exists but is not active. */
   detectInactiveSourceToolError(calledTool: string, errorText: string): InactiveSourceToolError | null {
     const toolName =
       /No (?:such )?tool available:\s*([^\s<]+)/i.exec(errorText)?.[1] ||
@@ -106,7 +109,7 @@ function whyInactive(source: LoadedSource): string {
   return sourceNeedsAuthentication(source) ? 'needs auth' : 'inactive';
 }
 
-/** A block for a source whose connection is in trouble; none for any other. */
+/** Returns a block when the source's connection has failed or needs a sign-in, and otherwise nothing. */
 function formatIssue(source: LoadedSource): string[] {
   const { slug, connectionStatus, connectionError } = source.config;
   if (connectionStatus !== 'needs_auth' && connectionStatus !== 'failed') return [];

@@ -9,19 +9,19 @@ type Input = Record<string, unknown>;
 
 export interface ToolInputContext {
   workspace: Pick<Workspace, 'id' | 'rootPath'>;
-  /** The only skills that the agent has; all of them when it is empty or absent. */
+  /** The skills that the agent may use. Empty or absent means all. */
   skillSlugs?: string[];
-  /** Where the runtime is: a relative path starts there. */
+  /** The runtime's current folder. Relative paths start there. */
   cwd: string;
   /** There, a search by the runtime's own tool passes by the files with a project's keys. */
   isExplore?: boolean;
 }
 
 export type PreparedInput =
-  /** To be judged, and run, with `updatedInput` in place of the model's input; absent when there is nothing to change. */
+  /** `updatedInput` replaces the model's input. It is absent when nothing has to change. */
   { kind: 'ready'; updatedInput?: Input } | { kind: 'refuse'; reason: string };
 
-/** What every runtime's tool calls go through before the permission manager judges them. */
+/** Checks and adjusts the input of a tool call before the permission manager judges it. Used for every runtime. */
 export function prepareToolInput(toolName: string, toolInput: unknown, context: ToolInputContext): PreparedInput {
   const { name, input } = toToolCall(toolName, toolInput);
   const expanded = expandToolPaths(name, input);
@@ -35,7 +35,7 @@ export function prepareToolInput(toolName: string, toolInput: unknown, context: 
   return updatedInput === input ? { kind: 'ready' } : { kind: 'ready', updatedInput };
 }
 
-// Each step returns the very input it was given when it has nothing to change.
+// Each step returns the same object when it changes nothing.
 
 const FILE_PATH_TOOLS = ['Read', 'Write', 'Edit', 'MultiEdit', 'Glob', 'Grep', 'NotebookEdit'];
 const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];
@@ -44,7 +44,7 @@ function expandToolPaths(toolName: string, input: Input): Input {
   if (!FILE_PATH_TOOLS.includes(toolName)) return input;
   const expanded = Object.entries(input).flatMap(([field, value]) => {
     if (!PATH_FIELDS.includes(field) || typeof value !== 'string') return [];
-    // The Claude runtime trims paths: what is judged has to be what it uses.
+    // The Claude runtime trims paths, so the check must use the trimmed path too.
     const path = paths.expandTilde(value.trim());
     return path === value ? [] : [[field, path]];
   });

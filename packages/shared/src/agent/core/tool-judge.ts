@@ -11,10 +11,10 @@ const log = createLogger('agent');
 
 interface JudgedAgent {
   readonly workingFolder: string;
-  /** Brings a question to the user. Without it, every question is answered "no". */
+  /** Shows a question to the user. Without this callback, every question is answered with "no". */
   onPermissionRequest?: (request: BasePermissionRequest) => void;
   onPermissionResolved?: (requestId: string) => void;
-  /** What a source's server says of its tool. */
+  /** Returns what a source's server declares about its tool, for example that it only reads. */
   readToolHints(server: string, tool: string): Promise<ToolHints>;
 }
 
@@ -26,12 +26,12 @@ interface JudgedParts {
 
 interface Question {
   request: BasePermissionRequest;
-  /** What an "always" to it is for. */
+  /** What the answer "always" allows in future. */
   coverage: readonly string[];
   answer(isAllowed: boolean): void;
 }
 
-/** Decides on the tool calls of one agent, and asks the user where the permission mode wants that. */
+/** Decides whether an agent's tool calls may run, and asks the user where the permission mode requires it. */
 export class ToolJudge {
   readonly #agent: JudgedAgent;
   readonly #parts: JudgedParts;
@@ -43,7 +43,10 @@ export class ToolJudge {
     this.#parts = parts;
   }
 
-  /** Every call passes here before it runs. A question to the user takes its time; its answer names the request id. */
+  /**
+   * Every tool call passes here before it runs. May wait for the user, whose answer comes through `answer` with the
+   * request id.
+   */
   async judge(
     requestId: string,
     toolName: string,
@@ -60,7 +63,7 @@ export class ToolJudge {
     });
     const input = (prepared.kind === 'ready' && prepared.updatedInput) || toolInput;
     const hints = isExplore ? await this.#findHints(toolName) : undefined;
-    // This tool finds its files from the working folder, wherever the shell is.
+    // This tool resolves paths from the working folder, even when the shell is in another folder.
     const folder = toolName === 'mcp__session__call_llm' ? this.#agent.workingFolder : cwd;
     const judgement = permissionManager.evaluateToolCall(toolName, input, folder, hints);
     if (judgement.kind === 'refuse') return { kind: 'refuse', reason: `[ERROR] ${judgement.reason}` };
@@ -74,12 +77,13 @@ export class ToolJudge {
     return isAllowed ? { ...prepared, wasAsked: true } : { kind: 'refuse', reason: 'User denied permission' };
   }
 
-  /** Waits for the user, however long that takes. */
+  /** Resolves when the user answers, without a time limit. */
   ask(request: Omit<BasePermissionRequest, 'isOnceOnly'>): Promise<boolean> {
     if (!this.#agent.onPermissionRequest) return Promise.resolve(false);
     const coverage = this.#parts.permissionManager.findCoverage(request.toolName, request.input);
     const isOnceOnly = coverage.length === 0 || undefined;
-    // The model's provider chooses the ids. With one for two calls, the yes to the first would let the second run.
+    // The model's provider chooses the ids. If two calls had the same id, a "yes" to the first would also allow the
+    // second.
     const requestId = firstFreeName(request.requestId, (id) => this.#askedIds.has(id));
     this.#askedIds.add(requestId);
     return new Promise((answer) => {
@@ -89,7 +93,7 @@ export class ToolJudge {
     });
   }
 
-  /** The user's answer. One to a question that waits no more is ignored. */
+  /** Passes on the user's answer. Ignored if the question is already settled. */
   answer(requestId: string, isAllowed: boolean, isAlways = false): void {
     const question = this.#questions.get(requestId);
     if (!question) return;
@@ -107,12 +111,12 @@ export class ToolJudge {
     for (const { request } of this.#questions.values()) this.#agent.onPermissionRequest?.(request);
   }
 
-  /** For a turn that ends: nobody will answer its questions, and what they ask for must not run. */
+  /** Called when a turn ends, so that the calls with open questions do not run. */
   refuseQuestions(): void {
     for (const requestId of this.#questions.keys()) this.answer(requestId, false);
   }
 
-  /** Without an answer the tool's name decides. */
+  /** Returns undefined when the server gives no hints. The tool's name then decides. */
   async #findHints(toolName: string): Promise<ToolHints | undefined> {
     const { server, tool } = parseMcpName(toolName) ?? {};
     if (!server || !tool || !findToolSource(toolName, this.#parts.sourceManager.getActiveSlugs())) return undefined;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createUsageTracker } from './usage-tracker.ts';
 
-test('the context fills with the latest call, cache included', () => {
+test('the context size is that of the latest call, including cached tokens', () => {
   const updates: unknown[] = [];
   const tracker = createUsageTracker({ contextWindow: 250, onUsageUpdate: (update) => updates.push(update) });
   expect([tracker.getContextUsagePercent(), tracker.isContextFilling()]).toEqual([undefined, false]);
@@ -12,7 +12,7 @@ test('the context fills with the latest call, cache included', () => {
   expect(updates).toMatchObject([{ inputTokens: 200, contextWindow: 250 }, { inputTokens: 201 }]);
 });
 
-test('a turn has the latest call’s input and the output of all its calls; the session sums up its turns', () => {
+test('a turn has the latest call’s input and the output of all its calls; the session adds up its turns', () => {
   const tracker = createUsageTracker({ contextWindow: 1000 });
   tracker.recordTurnComplete();
   expect(tracker.getSessionUsage().messageCount).toBe(0);

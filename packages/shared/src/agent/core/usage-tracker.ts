@@ -8,9 +8,9 @@ export interface UsageTrackerOptions {
   onUsageUpdate?: (update: UsageUpdate) => void;
 }
 
-/** Of the latest model call. */
+/** The tokens of the latest model call. */
 export interface MessageUsage {
-  /** Cache included: the size of the context. */
+  /** The size of the context, including cached tokens. */
   inputTokens: number;
   outputTokens: number;
   cacheReadTokens: number;
@@ -18,7 +18,7 @@ export interface MessageUsage {
   timestamp: number;
 }
 
-/** Of all turns since the agent was made, or has forgotten its conversation. */
+/** The tokens of all turns since the agent was created or its conversation was cleared. */
 export interface SessionUsage {
   totalInputTokens: number;
   totalOutputTokens: number;
@@ -29,20 +29,19 @@ export interface SessionUsage {
 }
 
 export interface UsageUpdate extends ContextUsage {
-  /** The share of all input that came from the cache, from 0 to 1. */
+  /** The share of all input tokens that came from the cache, from 0 to 1. */
   cacheHitRate: number;
 }
 
 const FILLING_PERCENT = 80;
 const CRITICAL_PERCENT = 95;
 
-/** Counts the tokens of one agent. */
 export class UsageTracker {
   readonly #options: UsageTrackerOptions;
   #contextWindow: number | undefined;
   #session = nothingUsed();
   #lastMessage: MessageUsage | null = null;
-  /** Of the calls since the latest turn's end. */
+  /** The output of all model calls since the latest turn ended. */
   #turnOutputTokens = 0;
 
   constructor(options: UsageTrackerOptions = {}) {
@@ -50,7 +49,9 @@ export class UsageTracker {
     this.#contextWindow = options.contextWindow;
   }
 
-  /** Counts the tokens that an event of a turn tells of. The turn's end is returned with what the turn has used. */
+  /**
+   * Counts the tokens in an event. Returns the event, and adds the turn's usage to a "complete" event that has none.
+   */
   count(event: AgentEvent): AgentEvent {
     if (event.type !== 'usage_update' && event.type !== 'complete') return event;
     const contextWindow = event.usage?.contextWindow;
@@ -65,7 +66,7 @@ export class UsageTracker {
     return event;
   }
 
-  /** `inputTokens` are those that no cache has answered or taken. */
+  /** `inputTokens` excludes the tokens that were read from or written to the cache. */
   recordMessageUsage({
     inputTokens,
     outputTokens = 0,
@@ -115,7 +116,7 @@ export class UsageTracker {
     return { ...this.#session };
   }
 
-  /** Of the running turn, as far as it has come: the latest call's input, and the output of all its calls. */
+  /** Returns the running turn's usage so far: the input of the latest call, and the output of all calls. */
   getTurnUsage(): TurnUsage | undefined {
     if (!this.#lastMessage) return undefined;
     const { inputTokens, cacheReadTokens, cacheCreationTokens } = this.#lastMessage;
