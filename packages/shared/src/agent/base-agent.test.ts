@@ -20,7 +20,7 @@ beforeAll(() => {
   workspace.rootPath = mkdtempSync(join(homedir(), 'workspace-'));
 });
 
-/** An agent whose model wants one tool, and answers every short question with the end of the prompt. */
+/** An agent whose model calls one tool. It answers every short question with the end of the prompt. */
 class OneToolAgent extends BaseAgent {
   async *runTurn({ message: toolName }: TurnRequest): AgentEventStream {
     const input = { command: 'make build' };
@@ -57,7 +57,7 @@ describe('a question to the user', () => {
   const ran = [{ type: 'info', message: 'ran' }, { type: 'complete' }];
   const refused = [{ type: 'info', message: 'refused' }, { type: 'complete' }];
 
-  test('waits for its own answer, and "always" spares the next one', async () => {
+  test('waits for its own answer, and "always" makes the next one unnecessary', async () => {
     const agent = createAgent({ session: { ...session('asking'), permissionMode: 'ask' } });
     const asked = new Promise<BasePermissionRequest>((resolve) => (agent.onPermissionRequest = resolve));
     const events = collect(agent.chat('Bash'));
@@ -69,7 +69,7 @@ describe('a question to the user', () => {
     expect(agent.needsToAsk()).toBe('allow');
   });
 
-  test('is answered "no" when the turn is stopped, the agent ends, or nobody listens', async () => {
+  test('is answered "no" when the turn is stopped, the agent ends, or no callback is set', async () => {
     for (const end of [(agent: OneToolAgent) => agent.forceAbort(), (agent: OneToolAgent) => agent.destroy()]) {
       const agent = createAgent();
       const asked = new Promise<BasePermissionRequest>((resolve) => (agent.onPermissionRequest = resolve));
@@ -82,7 +82,7 @@ describe('a question to the user', () => {
   });
 });
 
-test('a yes is for one call, also where a model gives two the same id', async () => {
+test('a "yes" allows only one call, also when a model gives two calls the same id', async () => {
   const agent = createAgent({ session: { ...session('twins'), permissionMode: 'ask' } });
   const asked: string[] = [];
   agent.onPermissionRequest = ({ requestId }) => asked.push(requestId);
@@ -96,10 +96,10 @@ test('a yes is for one call, also where a model gives two the same id', async ()
   expect(new Set(asked).size).toBe(3);
 });
 
-test('"always" is for what was asked about, also when another call has come from another folder meanwhile', async () => {
+test('"always" covers the call in question, also when another call has come from another folder meanwhile', async () => {
   const agent = createAgent({ session: { ...session('two-folders'), permissionMode: 'ask' } });
   const asked = (agent.onPermissionRequest = vi.fn());
-  // In a folder that gives npm orders, a yes to it holds only once.
+  // This folder has settings for npm, so "always" allows an npm command there only once.
   const project = join(workspace.rootPath, 'npm-project');
   mkdirSync(project);
   writeFileSync(join(project, '.npmrc'), '');
@@ -114,7 +114,7 @@ test('"always" is for what was asked about, also when another call has come from
   expect(asked).toHaveBeenCalledOnce();
 });
 
-test('Explore mode does not ask for a better text of a file that it protects', async () => {
+test('Explore mode does not ask for a better version of a protected file', async () => {
   const agent = createAgent({ session: { ...session('explorer'), permissionMode: 'safe' } });
   const write = { file_path: join(workspace.rootPath, 'permissions.json'), content: '{' };
   const reason = expect.stringContaining('For plans, write to: ');
@@ -125,7 +125,7 @@ function session(id: string) {
   return { id, workspaceRootPath: workspace.rootPath, createdAt: 1 };
 }
 
-test('the mode is the session’s, or the application’s default, and every change is told', () => {
+test('the mode is the session’s or the application’s default, and every change is reported', () => {
   expect(createAgent({ session: session('new') }).getPermissionMode()).toBe('safe');
   const agent = createAgent({ session: { ...session('old'), permissionMode: 'allow-all' } });
   const told = (agent.onPermissionModeChange = vi.fn());
@@ -135,7 +135,7 @@ test('the mode is the session’s, or the application’s default, and every cha
   expect(getPermissionMode('old')).toBe('ask');
 });
 
-test('a lost conversation begins anew with what was said last', () => {
+test('a lost conversation starts again with the latest messages', () => {
   const onSdkSessionIdCleared = vi.fn();
   const agent = createAgent({
     session: { ...session('lost'), sdkSessionId: 'sdk-1' },
@@ -155,7 +155,7 @@ test('a title is a short line or nothing', async () => {
   expect(await agent.regenerateTitle(['a long story'], 'Done')).toBeNull();
 });
 
-test('the instructions of mentioned skills stand apart from the message', () => {
+test('the instructions of mentioned skills are separate from the message', () => {
   const text = '---\nname: Tidy\ndescription: Tidies up\n---\nTidy up.';
   mkdirSync(join(workspace.rootPath, 'skills/tidy'), { recursive: true });
   writeFileSync(join(workspace.rootPath, 'skills/tidy/SKILL.md'), text);

@@ -38,36 +38,44 @@ import { PermissionManager } from './permission-manager.ts';
 import { isRuntimeCommand } from './runtime-commands.ts';
 import { DEFAULT_THINKING_LEVEL } from './thinking-levels.ts';
 
-/** What a session needs of its agent, whichever runtime it runs on. */
+/** The agent of a session, for any runtime. */
 export type AgentBackend = BaseAgent;
 
 /**
- * What all agents share. One agent serves one session; a runtime's own class adds how it speaks with its model.
+ * The part that all agents share. An agent serves one session. Each runtime has a subclass, which talks to its model.
  */
 export abstract class BaseAgent {
-  // Who made the agent sets these. What is not set is not told.
+  // Optional callbacks, set by the agent's creator.
 
-  /** Answered through `respondToPermission`. Without it, every question is answered "no". */
+  /**
+   * Receives a question for the user. The answer comes through `respondToPermission`. Without this callback, every
+   * question is answered with "no".
+   */
   onPermissionRequest?: (request: BasePermissionRequest) => void;
-  /** The question waits no more: it was answered, or refused with the end of its turn. */
+  /** Called when a question is settled: it was answered, or refused because its turn ended. */
   onPermissionResolved?: (requestId: string) => void;
   onPermissionModeChange?: (mode: PermissionMode) => void;
   onPlanSubmitted?: (planPath: string) => void;
   onAuthRequest?: (request: AuthRequest) => void;
-  /** The model wants a source that the session has not enabled. Returns whether its tools are there now. */
+  /**
+   * Called when the model needs a source that the session has not enabled. Returns whether its tools are available now.
+   */
   onSourceActivationRequest?: (slug: string) => Promise<boolean>;
   onUsageUpdate?: (update: UsageUpdate) => void;
   onSourceChange?: (slug: string, source: LoadedSource | null) => void;
   onSourcesListChange?: (sources: LoadedSource[]) => void;
-  /** The chosen folder was renamed, moved or deleted. The session goes on in its own. */
+  /** Called when the chosen working folder was renamed, moved or deleted. The session then works in its own folder. */
   onFolderMissing?: (folder: string) => void;
-  /** The source's server does not answer, and is left out for some minutes. */
+  /** Called when a source's server does not respond. The server is left out for some minutes. */
   onSourceSilent?: (name: string) => void;
-  /** Somebody has broken one of the files that the agent works with, such as the agent itself by a command. */
+  /**
+   * Called when one of the agent's configuration files has become invalid, for example through a command of the agent
+   * itself.
+   */
   onConfigValidationError?: (file: string, errors: string[]) => void;
 
   protected readonly config: BackendConfig;
-  /** The application's, not the runtime's. */
+  /** The application's session id. The runtime's conversation has an id of its own. */
   protected readonly agentSessionId: string;
   protected readonly sessionDir: string;
   protected readonly conversation: ConversationMemory;
@@ -76,12 +84,12 @@ export abstract class BaseAgent {
   protected readonly sourceManager = new SourceManager();
   protected readonly promptBuilder: PromptBuilder;
   protected readonly usageTracker = new UsageTracker({ onUsageUpdate: (update) => this.onUsageUpdate?.(update) });
-  /** By slug. */
+  /** The servers by the slugs of their sources. */
   protected apiServers: SourceServers['apiServers'] = {};
   #mcpServers: SourceServers['mcpServers'] = {};
   #model: string;
   #thinkingLevel: ThinkingLevel;
-  /** The next turn thinks as hard as it can. */
+  /** Makes the next turn use the highest thinking level. */
   #ultrathink = false;
   #isProcessing = false;
   #missingFolder: string | undefined;
@@ -90,7 +98,7 @@ export abstract class BaseAgent {
 
   constructor(config: BackendConfig, defaultModel: string) {
     const connectionSlug = config.connectionSlug ?? config.session?.llmConnection;
-    // The session's record changes here, and its maker's must not.
+    // A copy, because the agent changes its session's record and the creator's record must stay unchanged.
     this.config = { ...config, connectionSlug, session: config.session && { ...config.session } };
     const { workspace, session } = this.config;
     this.agentSessionId = session?.id ?? `agent-${Date.now()}`;
@@ -135,7 +143,7 @@ export abstract class BaseAgent {
     this.#configWatcher = undefined;
   }
 
-  /** Runs one turn. There is one at a time. */
+  /** Runs one turn. Call it again only after the previous turn has ended. */
   async *chat(
     message: string,
     attachments: SentAttachment[] = [],
@@ -159,7 +167,7 @@ export abstract class BaseAgent {
     try {
       for await (const event of turn) yield this.usageTracker.count(event);
     } finally {
-      // The reader may have left in the middle of the turn. Nobody answers its questions then.
+      // The caller can stop reading in the middle of a turn. Its questions then get no answer.
       this.toolJudge.refuseQuestions();
       this.#ultrathink = false;
       this.#isProcessing = false;
@@ -171,11 +179,11 @@ export abstract class BaseAgent {
   }
 
   protected abstract runTurn(request: TurnRequest): AgentEventStream;
-  /** Stops the running turn at once. The reason decides what its events still tell. */
+  /** Stops the running turn at once. The reason decides which events follow. */
   abstract forceAbort(reason?: AbortReason): void;
-  /** Stops the running turn, and waits until it has ended. */
+  /** Stops the running turn and waits until it has ended. */
   abstract abort(reason?: AbortReason): Promise<void>;
-  /** One short answer of the small model, without tools. Null when that fails. */
+  /** Returns a short answer of the small model, which has no tools here. Returns null if the query fails. */
   abstract runMiniCompletion(prompt: string): Promise<string | null>;
   abstract queryLlm(query: LlmQuery): Promise<{ text: string }>;
 
@@ -183,7 +191,7 @@ export abstract class BaseAgent {
     return this.#model;
   }
 
-  /** From the next turn on, as all settings. */
+  /** Takes effect with the next turn, like the other settings. */
   setModel(model: string): void {
     this.#model = model;
   }
@@ -224,7 +232,7 @@ export abstract class BaseAgent {
     this.conversation.id = id || null;
   }
 
-  /** The next turn begins a new conversation. */
+  /** Makes the next turn start a new conversation. */
   clearHistory(): void {
     this.conversation.clear();
     this.sourceManager.resetSeenSources();
@@ -236,7 +244,7 @@ export abstract class BaseAgent {
     if (this.config.session) this.config.session.workingDirectory = folder;
   }
 
-  /** `intendedSlugs` are the sources that the user has enabled, also those whose server could not be built. */
+  /** `intendedSlugs` are the sources that the user has enabled, including those whose server could not be created. */
   setSourceServers(
     mcpServers: SourceServers['mcpServers'],
     apiServers: SourceServers['apiServers'],
@@ -263,7 +271,7 @@ export abstract class BaseAgent {
     this.sourceManager.setAllSources(sources);
   }
 
-  /** The next message introduces the source to the model again. */
+  /** Makes the next message introduce the source to the model again. */
   markSourceUnseen(slug: string): void {
     this.sourceManager.markSourceUnseen(slug);
   }
@@ -276,33 +284,34 @@ export abstract class BaseAgent {
     return validateTitle(await this.runMiniCompletion(buildTitlePrompt(message)));
   }
 
-  /** Fails with the provider's reason, because the user has asked for the title and waits. */
+  /** Throws the provider's error, because the user has asked for the title and waits for it. */
   async regenerateTitle(recentUserMessages: string[], lastAssistantResponse: string): Promise<string | null> {
     const prompt = buildRegenerateTitlePrompt(recentUserMessages, lastAssistantResponse);
     return validateTitle((await this.queryLlm({ prompt })).text);
   }
 
-  /** For the tools of sources, whose long answers the session's own connection sums up. */
+  /** Returns a function that summarizes long tool results of sources, using the session's own connection. */
   getSummarizeCallback(): (prompt: string) => Promise<string | null> {
     return (prompt) => this.runMiniCompletion(prompt);
   }
 
-  /** What the model gets in place of a tool's answer; null when it can have the answer itself. */
+  /**
+   * Returns a replacement for a tool result that is too long for the model, or null if the result can be used as it is.
+   */
   handleLargeToolResult(text: string, sessionPath: string, context: ToolContext): Promise<string | null> {
     return handleLargeResponse({ text, sessionPath, context, summarize: this.getSummarizeCallback() });
   }
 
-  /** The user's answer. One to a question that waits no more is ignored. */
+  /** Passes on the user's answer. Ignored if the question is already settled. */
   respondToPermission(requestId: string, isAllowed: boolean, isAlways = false): void {
     this.toolJudge.answer(requestId, isAllowed, isAlways);
   }
 
-  /** The turn goes on when the user has answered. */
   get hasOpenQuestions(): boolean {
     return this.toolJudge.hasOpenQuestions;
   }
 
-  /** For a window that has come later. The others know the questions by their ids. */
+  /** Sends the open questions again, for a window that was opened later. Other windows recognise them by their ids. */
   repeatQuestions(): void {
     this.toolJudge.repeatQuestions();
   }
@@ -317,18 +326,21 @@ export abstract class BaseAgent {
     this.destroy();
   }
 
-  /** Where the runtime works: in the chosen folder, or in the session's own when there is none, or none any more. */
+  /**
+   * The folder in which the runtime works: the chosen folder, or the session's own if none was chosen or it no longer
+   * exists.
+   */
   get workingFolder(): string {
     const chosen = expandPath(this.config.session?.workingDirectory);
     return chosen && isFolder(chosen) ? chosen : this.sessionDir;
   }
 
-  /** What stands in front of the user's next message. */
+  /** Returns the paragraphs that come before the user's next message. */
   protected buildMessageContext(): string[] {
     return this.promptBuilder.buildContextParts(this.sourceManager.formatSourceState(), this.workingFolder);
   }
 
-  /** Once for each folder. */
+  /** Reports each missing folder only once. */
   #warnOfMissingFolder(): void {
     const chosen = expandPath(this.config.session?.workingDirectory);
     const missing = chosen && chosen !== this.workingFolder ? chosen : undefined;
@@ -336,7 +348,10 @@ export abstract class BaseAgent {
     this.#missingFolder = missing;
   }
 
-  /** The documentation's server, and those of the sources that may run, by the names that their tools bear. */
+  /**
+   * Returns the documentation server and the allowed source servers. The keys are the server names that tool names
+   * contain.
+   */
   protected listMcpServers(): Record<string, McpServerConfig> {
     const { workspace, docsServerUrl: url } = this.config;
     const isLocalAllowed = isLocalMcpEnabled(workspace.rootPath);
@@ -347,7 +362,7 @@ export abstract class BaseAgent {
     };
   }
 
-  /** It has started and not answered: the next turns are without it. */
+  /** Leaves out a server that has started but does not respond, beginning with the next turn. */
   protected leaveOutServer(name: string): void {
     const [slug, server] = Object.entries(this.#mcpServers).find(([slug]) => toServerName(slug) === name) ?? [];
     if (!slug || !server) return;
@@ -355,17 +370,17 @@ export abstract class BaseAgent {
     this.onSourceSilent?.(this.getAllSources().find(({ config }) => config.slug === slug)?.config.name ?? slug);
   }
 
-  /** What a source's server says of its tool. */
+  /** Returns what a source's server declares about its tool, for example that it only reads. */
   async readToolHints(_server: string, _tool: string): Promise<ToolHints> {
     return {};
   }
 
-  /** A session tool that runs outside this process has succeeded. */
+  /** Called when a session tool that runs outside this process has succeeded. */
   protected async handleSessionMcpToolCompletion(toolName: string, args: unknown): Promise<void> {
     await this.config.replaySessionTool?.(toolName, args, this.sessionToolCallbacks);
   }
 
-  /** What "call_llm" answers to this input. */
+  /** Runs the "call_llm" tool. */
   protected answerLlmCall(input: unknown, signal: AbortSignal): Promise<LlmCallResult> {
     return callLlmForSession(input, this.config, (query) => this.queryLlm(query), signal, this.workingFolder);
   }
@@ -378,7 +393,9 @@ export abstract class BaseAgent {
     };
   }
 
-  /** The runtime has lost the conversation. A new one is told what was said last. */
+  /**
+   * Prepares a new conversation after the runtime has lost the old one. It starts with the session's latest messages.
+   */
   protected recoverConversation(): void {
     this.clearHistory();
     this.conversation.dropId();

@@ -28,7 +28,10 @@ export function connectionAuthTypeToBackendAuthType(authType: LlmAuthType): Back
   return authType === 'none' || authType === 'environment' ? undefined : authType;
 }
 
-/** The session's own connection, else its workspace's, else the default one. A slug without a connection is passed over. */
+/**
+ * Returns the connection of the session, else that of its workspace, else the default one. A slug without a connection
+ * is skipped.
+ */
 export function resolveSessionConnection(sessionSlug?: string, workspaceSlug?: string): LlmConnection | null {
   const slugs = [sessionSlug, workspaceSlug, getDefaultLlmConnection()];
   for (const slug of slugs) {
@@ -50,7 +53,7 @@ export function createConfigFromConnection(connection: LlmConnection, base: Back
   };
 }
 
-/** Fails for a connection that cannot work. */
+/** Throws if the connection cannot work. */
 export function createBackendFromConnection(slug: string, base: BackendConfig): AgentBackend {
   const connection = getLlmConnection(slug);
   if (!connection) throw new Error(`LLM connection not found: ${slug}`);

@@ -7,7 +7,7 @@ import {
   setPermissionMode,
 } from './mode-manager.ts';
 
-test('cycling keeps to the modes that a workspace offers, when there are two at least', () => {
+test('cycling uses the modes that a workspace offers, if there are at least two', () => {
   const cycle = (...modes: Parameters<typeof cyclePermissionMode>[1][]) =>
     modes.map((enabled) => cyclePermissionMode('cycling', enabled));
   expect(cycle(['safe', 'allow-all'], ['safe', 'allow-all'], ['safe', 'allow-all'])).toEqual([
@@ -18,7 +18,7 @@ test('cycling keeps to the modes that a workspace offers, when there are two at 
   expect(cycle(undefined, ['safe'], [])).toEqual(['ask', 'allow-all', 'safe']);
 });
 
-test('a session asks unless told otherwise, and keeps its mode while it has an agent', () => {
+test('a session starts in the ask mode unless another is set, and keeps its mode while it has an agent', () => {
   const heard: string[] = [];
   expect(getPermissionMode('told')).toBe('ask');
   const endOld = initializeModeState('told', 'safe', (mode) => heard.push(`old: ${mode}`));
@@ -32,7 +32,7 @@ test('a session asks unless told otherwise, and keeps its mode while it has an a
   expect(heard).toEqual(['old: allow-all', 'new: safe']);
 });
 
-test('the model reads its mode by the name that the user sees', () => {
+test("the model gets the mode's name as the user sees it", () => {
   expect(formatSessionState('x')).toBe('<session_state>\nsessionId: x\npermissionMode: ask to edit\n</session_state>');
   expect(formatSessionState('x', { plansFolderPath: '/p', dataFolderPath: '/d' })).toContain(
     'edit\nplansFolderPath: /p\ndataFolderPath: /d\n</session_state>',

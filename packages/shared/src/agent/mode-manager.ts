@@ -4,7 +4,7 @@ import { createLogger } from '../utils/index.ts';
 
 const log = createLogger('agent');
 
-// The mode of each session that has an agent. All agents of one session share it.
+// The permission mode of each session that has an agent. All agents of a session share it.
 
 interface ModeState {
   mode: PermissionMode;
@@ -13,12 +13,12 @@ interface ModeState {
 
 const sessions = new Map<string, ModeState>();
 
-/** "ask" for a session whose mode nobody has set. */
+/** Returns "ask" for a session without a mode. */
 export function getPermissionMode(sessionId: string): PermissionMode {
   return sessions.get(sessionId)?.mode ?? 'ask';
 }
 
-/** Tells the session's agents, also when it has that mode already. */
+/** Sets the session's mode and notifies its agents, even if the mode is the same. */
 export function setPermissionMode(sessionId: string, mode: PermissionMode): void {
   const session = openSession(sessionId);
   session.mode = mode;
@@ -26,7 +26,7 @@ export function setPermissionMode(sessionId: string, mode: PermissionMode): void
   for (const tell of session.listeners) tell(mode);
 }
 
-/** Goes on to the next mode, and returns it. Fewer than two modes to choose from mean all of them. */
+/** Switches to the next mode and returns it. With fewer than two enabled modes, it cycles through all modes. */
 export function cyclePermissionMode(sessionId: string, enabledModes: readonly PermissionMode[] = []): PermissionMode {
   const next = nextPermissionMode(getPermissionMode(sessionId), enabledModes);
   setPermissionMode(sessionId, next);
@@ -34,8 +34,9 @@ export function cyclePermissionMode(sessionId: string, enabledModes: readonly Pe
 }
 
 /**
- * For a new agent: sets the session's mode, and tells the agent of every later one. Returns what ends that. The mode is
- * forgotten with the session's last agent, and not before: a new one may have taken over.
+ * Sets the session's mode for a new agent, and calls `onChange` at every later change. Returns a function that removes
+ * the agent. The mode is forgotten only with the session's last agent, because a new agent may have replaced the old
+ * one already.
  */
 export function initializeModeState(
   sessionId: string,
@@ -51,7 +52,7 @@ export function initializeModeState(
   };
 }
 
-/** Tells the model its mode and the folders that it may always write to. */
+/** Describes the session to the model: its mode, and the folders that it may always write to. */
 export function formatSessionState(
   sessionId: string,
   { plansFolderPath, dataFolderPath }: { plansFolderPath?: string; dataFolderPath?: string } = {},

@@ -16,18 +16,18 @@ import { cyclePermissionMode, getPermissionMode, setPermissionMode } from './mod
 
 export interface PermissionManagerConfig extends Omit<SessionContext, 'activeSourceSlugs' | 'workingDirectory'> {
   sessionId: string;
-  /** The sources whose tools the agent has. Their own permission rules count. */
+  /** Returns the sources whose tools the agent has. Their own permission rules apply too. */
   getActiveSourceSlugs: () => Iterable<string>;
   getWorkingDirectory: () => string | undefined;
 }
 
 const log = createLogger('permissions');
 
-/** Decides on the tool calls of one agent. What the user always allows holds as long as the agent lives. */
+/** Decides on the tool calls of one agent. The answers "always allow" are kept as long as this object exists. */
 export class PermissionManager {
   readonly #config: PermissionManagerConfig;
   readonly #alwaysAllowed = new Set<string>();
-  /** Where the runtime's shell was at the latest call. */
+  /** The current folder of the runtime's shell at the latest call. */
   #cwd: string | undefined;
 
   constructor(config: PermissionManagerConfig) {
@@ -46,19 +46,20 @@ export class PermissionManager {
     return cyclePermissionMode(this.#config.sessionId, enabledModes);
   }
 
-  /** To be asked before every tool call, with the input as the model sent it. */
+  /** Call this before every tool call, with the input as the model sent it. */
   evaluateToolCall(toolName: string, toolInput: unknown, cwd?: string, hints?: ToolHints): ToolPermissionResult {
     this.#cwd = cwd;
     const mode = this.getPermissionMode();
     const result = this.#judgeSafely(mode, toolName, toolInput, hints);
-    // The input stays out of the log: it may hold keys.
+    // The input is not logged, because it can contain keys.
     log.debug(`${toolName} in mode "${mode}" of session ${this.#config.sessionId}: ${result.kind}`);
     return result;
   }
 
   /**
-   * What "always allow" would cover of the call that was judged last. Empty for a dangerous one, which is asked about each
-   * time. To be found out before the next call is judged, because that may come from another folder.
+   * Returns what "always allow" would cover for the latest judged call. Empty for a dangerous call, because the user
+   * must confirm it every time. Call this before the next call is judged, because that one may come from another
+   * folder.
    */
   findCoverage(toolName: string, toolInput: unknown): string[] {
     const call = toToolCall(toolName, toolInput);
@@ -66,12 +67,11 @@ export class PermissionManager {
     return findGuardedCall(call, session) === null ? (findCoverage(call, session) ?? []) : [];
   }
 
-  /** Remembers the user's "always allow". */
   alwaysAllow(coverage: readonly string[]): void {
     for (const entry of coverage) this.#alwaysAllowed.add(entry);
   }
 
-  /** The runtimes run a call when nobody answers for it. */
+  /** Refuses the call when judging it throws, because the runtimes run a call that gets no decision. */
   #judgeSafely(mode: PermissionMode, toolName: string, toolInput: unknown, hints?: ToolHints): ToolPermissionResult {
     try {
       return this.#judge(mode, toolName, toolInput, hints);

@@ -1,4 +1,4 @@
-/** A command that the runtime itself obeys. It must stand alone. */
+/** Checks for a command that the runtime itself obeys. Such a command must be sent without other text. */
 export function isRuntimeCommand(text: string): boolean {
   return /^\s*\/compact(?:\s|$)/i.test(text);
 }

@@ -14,7 +14,7 @@ export const THINKING_LEVELS: readonly ThinkingLevelDefinition[] = [
 
 export const DEFAULT_THINKING_LEVEL: ThinkingLevel = 'think';
 
-/** Reasoning tokens that one turn may use. */
+/** The most tokens that one turn may use for thinking. */
 const TOKEN_BUDGETS: Record<ThinkingLevel, number> = { off: 0, think: 10_000, max: 32_000 };
 const HAIKU_TOKEN_BUDGETS: Record<ThinkingLevel, number> = { off: 0, think: 4_000, max: 8_000 };
 
@@ -23,7 +23,7 @@ export function getThinkingTokens(level: ThinkingLevel, modelId: string): number
   return (isHaiku ? HAIKU_TOKEN_BUDGETS : TOKEN_BUDGETS)[level];
 }
 
-/** The level's display name; an unknown id is its own name. */
+/** Returns the level's display name, or the id itself if it is unknown. */
 export function getThinkingLevelName(level: string): string {
   return THINKING_LEVELS.find(({ id }) => id === level)?.name ?? level;
 }

@@ -4,7 +4,7 @@ import { CodexGate } from './codex/codex-gate.ts';
 import { createGate } from './copilot/copilot-gate.ts';
 import { toToolCall, type ToolCall } from './gate/tool-call.ts';
 
-// Which shell runs a command on Windows. The tests of the runtimes themselves only see this system's.
+// These tests check which shell runs a command on Windows. The runtimes' own tests see only the shell of this system.
 
 const system = process.platform;
 beforeEach(() => void Object.defineProperty(process, 'platform', { value: 'win32' }));
@@ -22,7 +22,7 @@ test('Codex runs PowerShell', async () => {
   const gate = new CodexGate({ cwd: '/', judge, listMcpTools: () => Promise.resolve([]), onRefusal: () => {} });
   await gate.answerHook({ session_id: 's', tool_use_id: 'c', tool_name: 'Bash', tool_input: input });
   expect(judged).toEqual([{ name: 'PowerShell', input }]);
-  // The pages have one name for every shell.
+  // The pages use one name for all shells.
   expect(gate.findCall('s', 'c')?.name).toBe('Bash');
 });
 
@@ -35,7 +35,7 @@ test('Copilot names the shell', async () => {
   expect(judged.map(({ name }) => name)).toEqual(['PowerShell', 'Bash']);
 });
 
-test('Claude runs bash, with paths that it can read, and as it was judged', async () => {
+test('Claude runs bash with paths that bash can read, and exactly the command that was judged', async () => {
   const judgeInput = (_: string, name: string, toolInput: unknown) => {
     judged.push(toToolCall(name, toolInput));
     return Promise.resolve({ kind: 'ready' } as const);

@@ -1,12 +1,12 @@
 import type { BackendConfig, UserMessage } from './types.ts';
 
-/** Which conversation of its runtime an agent goes on with, and what the model has still to hear in it. */
+/** Stores the id of the runtime's conversation, and what the next message must add to it. */
 export class ConversationMemory {
-  /** The runtime's own id. Without one, the next turn begins a new conversation. */
+  /** The runtime's own id. When it is null, the next turn starts a new conversation. */
   id: string | null;
-  /** Of a turn that was stopped before the runtime had it. The next message brings it, until the runtime has that. */
+  /** A message that the runtime did not receive before its turn was stopped. The next message includes it. */
   unheard: UserMessage | undefined;
-  /** What a new conversation has to know of a lost one, until the runtime has it. */
+  /** A summary of a lost conversation, until the runtime has received it in the new one. */
   recoveryContext: string | null = null;
   readonly #config: BackendConfig;
 
@@ -15,20 +15,20 @@ export class ConversationMemory {
     this.id = config.session?.sdkSessionId ?? null;
   }
 
-  /** The runtime has named the conversation. The id is stored at once. */
+  /** Called when the runtime reports the conversation's id. The id is stored at once. */
   keepId(id: string): void {
     if (id === this.id) return;
     this.id = id;
     this.#config.onSdkSessionIdUpdate?.(id);
   }
 
-  /** The runtime has the conversation no more. */
+  /** Called when the runtime no longer has the conversation. */
   dropId(): void {
     this.id = null;
     this.#config.onSdkSessionIdCleared?.();
   }
 
-  /** The message, behind what the model has not heard. */
+  /** Returns the message with the undelivered one before it. */
   withUnheard(message: UserMessage): UserMessage {
     if (!this.unheard) return message;
     return {
@@ -37,7 +37,7 @@ export class ConversationMemory {
     };
   }
 
-  /** The runtime has the message, and all that came with it. */
+  /** Called when the runtime has received the message with everything that was added to it. */
   noteHeard(): void {
     this.unheard = undefined;
     this.recoveryContext = null;

@@ -3,7 +3,7 @@ import type { AgentEvent } from '@zorva-agent/core';
 import { expect, test } from 'vitest';
 import { EventQueue } from './event-queue.ts';
 
-test('a turn’s events come as they are reported, all of them before its end', async () => {
+test('a turn’s events arrive in the order in which they were reported, all of them before the stream ends', async () => {
   const queue = new EventQueue();
   for (const turn of ['first', 'second']) {
     queue.reset();

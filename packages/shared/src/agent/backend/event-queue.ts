@@ -1,7 +1,9 @@
 import type { AgentEvent } from '@zorva-agent/core';
 import type { AgentEventStream } from './types.ts';
 
-/** Makes a turn's stream of events that a runtime reports through callbacks. One agent reads it, turn after turn. */
+/**
+ * Turns the events that a runtime reports through callbacks into a stream. An agent uses one queue for all its turns.
+ */
 export class EventQueue {
   #events: AgentEvent[] = [];
   #isComplete = false;
@@ -12,13 +14,13 @@ export class EventQueue {
     this.#wakeReader();
   }
 
-  /** The turn is over: the stream ends behind what is queued. */
+  /** Ends the stream after the queued events. */
   complete(): void {
     this.#isComplete = true;
     this.#wakeReader();
   }
 
-  /** For the next turn. The stream of the one before has ended. */
+  /** Prepares for the next turn. Call it only after the previous stream has ended. */
   reset(): void {
     this.#events = [];
     this.#isComplete = false;

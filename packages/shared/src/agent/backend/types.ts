@@ -13,47 +13,61 @@ import type {
 import type { RecoveryMessage } from '../../prompts/index.ts';
 import type { PromptBuilderConfig } from '../core/prompt-builder.ts';
 
-/** How a runtime signs in. A connection without sign-in, or with the environment's, has none of these. */
+/**
+ * How a runtime signs in. Undefined for a connection that needs no sign-in or uses the credentials in the environment.
+ */
 export type BackendAuthType = Exclude<LlmAuthType, 'none' | 'environment'>;
 
-/** What an agent is made with. It keeps a copy of the session's record. */
+/** The options of a new agent. The agent keeps its own copy of the session's record. */
 export interface BackendConfig extends PromptBuilderConfig {
   provider: AgentProvider;
   providerType?: LlmProviderType;
   authType?: BackendAuthType;
-  /** The connection whose credentials the agent uses. */
+  /** The slug of the connection whose credentials the agent uses. */
   connectionSlug?: string;
   session?: SessionPersistentFields;
-  /** For one short task, without a conversation: it watches no files. */
+  /** Set for an agent that does one short task without a conversation. It does not watch files. */
   isHeadless?: boolean;
-  /** Absent means the runtime's default. */
+  /** Absent means the runtime's default model. */
   model?: string;
-  /** For titles, summaries and other short work. */
+  /** The small model for titles, summaries and other short tasks. */
   miniModel?: string;
   thinkingLevel?: ThinkingLevel;
-  /** For the agent's own child processes only. */
+  /** Variables for the environment of the agent's own child processes. */
   envOverrides?: Record<string, string>;
-  /** The runtime has begun a conversation. Store its id at once: without it, a crash loses the conversation. */
+  /**
+   * Called when the runtime has started a conversation. The id must be stored at once, because a crash would otherwise
+   * lose the conversation.
+   */
   onSdkSessionIdUpdate?: (id: string) => void;
-  /** The runtime no longer knows the conversation. */
+  /** Called when the runtime no longer has the conversation. */
   onSdkSessionIdCleared?: () => void;
-  /** The session's latest messages, oldest first. A new conversation begins with them when the old one is lost. */
+  /**
+   * Returns the session's latest messages, oldest first. They are added to a new conversation when the old one is lost.
+   */
   getRecoveryMessages?: () => RecoveryMessage[];
-  /** The application's own tools, for a runtime that takes tools from this process. Called at each of its starts. */
+  /**
+   * Creates the application's own tools for a runtime that can use tools of this process. Called at each start of the
+   * runtime.
+   */
   createSessionTools?: (callbacks: SessionScopedToolCallbacks) => Promise<ToolServer>;
-  /** Those that run in every mode without a question. */
+  /** The session tools that run in every mode without asking the user. */
   harmlessSessionTools?: readonly string[];
-  /** Other runtimes run those tools in a separate program. A call that needs the user is run here once more. */
+  /**
+   * Other runtimes run the session tools in a separate program. A call that needs the user is repeated in this process.
+   */
   replaySessionTool?: (name: string, input: unknown, callbacks: SessionScopedToolCallbacks) => Promise<void>;
-  /** The tools of that program. Without this list it builds its own, and the first message waits for that. */
+  /**
+   * Returns the tools of that program. Without this list the program builds its own, which delays the first message.
+   */
   listSessionTools?: () => object[];
-  /** An MCP server with guides to the services that a source can be for. */
+  /** An MCP server with guides to the services that sources can connect to. */
   docsServerUrl?: string;
-  /** The user's commands for events of the runtime. */
+  /** Runs the user's commands for events of the runtime. */
   hookSystem?: { buildSdkHooks(): RuntimeHooks };
 }
 
-/** What the session tools ask of the session's agent. */
+/** What the session tools need from the session's agent. */
 export interface SessionScopedToolCallbacks {
   onPlanSubmitted: (planPath: string) => void;
   onAuthRequest: (request: AuthRequest) => void;
@@ -65,7 +79,7 @@ export type ToolServer = McpSdkServerConfigWithInstance;
 
 export type RuntimeHooks = Partial<Record<HookEvent, HookCallbackMatcher[]>>;
 
-/** An attachment of a message that is sent, with its copy in the session's folder. */
+/** An attachment of a sent message, with the paths of its copy in the session's folder. */
 export type SentAttachment = FileAttachment & Partial<Pick<StoredAttachment, 'storedPath' | 'markdownPath'>>;
 
 export interface UserMessage {
@@ -74,20 +88,22 @@ export interface UserMessage {
 }
 
 export interface ChatOptions {
-  /** For this turn only. */
+  /** Applies to this turn only. */
   thinkingOverride?: ThinkingLevel;
 }
 
-/** One turn, as a runtime gets it. The message begins with earlier messages that the model has not heard. */
+/** One turn, as a runtime receives it. `message` starts with earlier messages that the runtime did not receive. */
 export interface TurnRequest extends UserMessage {
-  /** As the user has sent it. */
+  /** The message as the user sent it. */
   originalMessage: string;
-  /** For the runtime itself, which obeys it only when nothing else comes with it. */
+  /** The message is a command for the runtime itself, which obeys it only when no other text is added. */
   isCommand: boolean;
   thinkingLevel: ThinkingLevel;
 }
 
-/** Ends with "complete", unless the turn was interrupted. Failures come as events: it does not throw. */
+/**
+ * Ends with a "complete" event, unless the turn was interrupted. Failures are events too: the stream does not throw.
+ */
 export type AgentEventStream = AsyncGenerator<AgentEvent, void>;
 
 export interface LlmQuery {

@@ -20,7 +20,7 @@ class CommandAdapter extends BaseEventAdapter {
   }
 }
 
-test('a command that reads a file is shown as such, from its start to its result', () => {
+test('a command that reads a file appears as a "Read" call, from its start to its result', () => {
   const adapter = new CommandAdapter('test');
   const command = 'sed -n 5,10p notes.txt';
   const input = { file_path: 'notes.txt', offset: 5, limit: 6, _command: command };
@@ -30,7 +30,7 @@ test('a command that reads a file is shown as such, from its start to its result
   expect(adapter.end('1')).toMatchObject({ toolName: 'Read', result: 'five\nsix\n', isError: false });
 });
 
-test('the reason of a refusal is told once, at the call that was refused', () => {
+test('the reason of a refusal appears once, at the call that was refused', () => {
   const adapter = new CommandAdapter('test');
   for (const id of ['1', '2', '3']) adapter.start(id, 'rm notes.txt');
   adapter.setBlockReason('Bash', 'No command may delete');

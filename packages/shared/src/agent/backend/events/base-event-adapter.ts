@@ -7,16 +7,16 @@ import type { ReadCommandInfo } from './read-command.ts';
 type ToolStart = Extract<AgentEvent, { type: 'tool_start' }>;
 export type ToolResult = Extract<AgentEvent, { type: 'tool_result' }>;
 
-/** More of a command's output is not kept. */
+/** Later output of a command is dropped. */
 const MAX_COMMAND_OUTPUT_CHARS = 100_000;
 
-/** Commands that print each line behind its number. */
+/** Commands that print each line with its number. */
 const NUMBERING_COMMAND = /^(?:nl|cat -\w*n\w*) /;
 
-/** What the runtimes' adapters share. An adapter turns what its runtime reports of one turn into events. */
+/** The shared part of the runtimes' adapters. An adapter turns the messages of one runtime's turn into events. */
 export abstract class BaseEventAdapter {
   protected currentTurnId: string | undefined;
-  /** The turn's calls as they were last told, by their ids. */
+  /** The turn's tool calls by their ids, each as in its latest event. */
   protected readonly toolCalls = new Map<string, ToolStart>();
   protected readonly log: ScopedLogger;
   readonly #commandOutput = new Map<string, string>();
@@ -26,19 +26,19 @@ export abstract class BaseEventAdapter {
     this.log = createLogger(logScope);
   }
 
-  /** Why a call is refused. The key is the call's id, or the tool's name where no id is known. */
+  /** Stores why a call is refused. The key is the call's id, or the tool's name when the id is unknown. */
   setBlockReason(key: string, reason: string): void {
     this.log.warn('Block reason recorded', { key, reason });
     this.#blockReasons.set(key, reason);
   }
 
-  /** The reason of the first key that has one, which then has none. */
+  /** Returns and removes the reason of the first key that has one. */
   protected consumeBlockReason(...keys: string[]): string | undefined {
     const key = keys.find((candidate) => this.#blockReasons.has(candidate));
     return key === undefined ? undefined : take(this.#blockReasons, key);
   }
 
-  /** Collects what a running command writes, until its result is made. */
+  /** Collects the output of a running command until its result is created. */
   protected accumulateOutput(toolUseId: string, text: string): void {
     const output = this.#commandOutput.get(toolUseId) ?? '';
     this.#commandOutput.set(toolUseId, (output + text).slice(0, MAX_COMMAND_OUTPUT_CHARS));
@@ -54,7 +54,7 @@ export abstract class BaseEventAdapter {
     return start;
   }
 
-  /** A shell command that only reads a file is shown as a call of "Read". */
+  /** Shows a shell command that only reads a file as a call of "Read". */
   protected createReadToolStart(
     { filePath, startLine, endLine, originalCommand }: ReadCommandInfo,
     call: Omit<ToolStart, 'type' | 'turnId' | 'toolName' | 'input'>,
@@ -64,7 +64,7 @@ export abstract class BaseEventAdapter {
     return this.createToolStart({ ...call, toolName: 'Read', input });
   }
 
-  /** The result of a "Read" that returns the lines of a file as they are, from the call's offset on. */
+  /** Describes the result of a "Read" that returns a file's lines unchanged. They start at the call's offset. */
   protected describeLines(toolUseId: string, text: string): Pick<ToolResult, 'result' | 'fileResult'> {
     const { offset, _command: command } = this.toolCalls.get(toolUseId)?.input ?? {};
     const numbered = NUMBERING_COMMAND.test(textOf(command)) ? readNumberedLines(text) : undefined;

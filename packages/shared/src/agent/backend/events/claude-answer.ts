@@ -3,8 +3,8 @@ import type { AgentEvent } from '@zorva-agent/core';
 type TextComplete = Extract<AgentEvent, { type: 'text_complete' }>;
 
 /**
- * What the model says in the main conversation. The runtime reports it in pieces, and each block of it once more when the
- * block has ended. The pages know a text by its turn id, so no two have the same.
+ * Collects the model's text in the main conversation. The runtime sends each text block in pieces, and once more as a
+ * whole when the block ends. Every text gets a turn id of its own, because the pages merge texts that share an id.
  */
 export class ClaudeAnswer {
   #messageId = '';
@@ -13,7 +13,7 @@ export class ClaudeAnswer {
   #finished = '';
   #unfinished = '';
 
-  /** A text that has not ended by now was broken off. The model says it again, in the place of what the pages have. */
+  /** Drops an unfinished text, because the model repeats it in the new message. The pages then replace the old text. */
   startMessage(messageId: string): void {
     this.#messageId = messageId;
     this.#turnId = messageId;
@@ -28,12 +28,12 @@ export class ClaudeAnswer {
   }
 
   finishBlock(messageId: string, text: string): void {
-    if (messageId !== this.#messageId) this.startMessage(messageId); // It was not streamed.
+    if (messageId !== this.#messageId) this.startMessage(messageId); // the message was not streamed
     this.#finished += text;
     this.#unfinished = '';
   }
 
-  /** Gives the text since the last end, if there is any. */
+  /** Returns the text since the last call, if there is any. */
   end(isIntermediate: boolean): TextComplete[] {
     const text = this.#finished + this.#unfinished;
     if (!text) return [];

@@ -10,7 +10,7 @@ import { ClaudeEventAdapter, getResultError } from './index.ts';
 
 const sessionDir = mkdtempSync(join(homedir(), 'session-'));
 
-/** What the runtime has sent in a real query, without the fields that nobody reads. */
+/** Messages that the runtime sent in a real query, without the fields that the adapter does not read. */
 function readRecording(name: string): SDKMessage[] {
   const lines = readFileSync(new URL(`recordings/${name}.jsonl`, import.meta.url), 'utf8')
     .trim()
@@ -77,7 +77,7 @@ test('a turn with texts, tools and a sub-agent', async () => {
   }
 });
 
-test('a shell and a sub-agent go on in the background until they end', () => {
+test('a shell and a sub-agent that continue in the background are reported until they end', () => {
   const tasks = eventsOf('background').filter(({ type }) => /_backgrounded|_ended/.test(type));
   expect(tasks).toMatchObject([
     { type: 'task_backgrounded', toolUseId: 'call-task', taskId: 'agent-1' },
@@ -99,25 +99,25 @@ test.each([
   ]);
 });
 
-test('a failure that the runtime gets over is not told', () => {
+test('a failure from which the runtime recovers is not reported', () => {
   const events = eventsOf('got-over').map(({ type }) => type);
   expect(events).toContain('tool_result');
   expect(events).not.toContain('typed_error');
 });
 
-test('an answer that is said again takes the place of the one that broke off', () => {
+test('a repeated answer replaces the one that broke off', () => {
   const texts = eventsOf('said-again').filter((event) => event.type === 'text_delta' || event.type === 'text_complete');
   expect(texts.at(-1)).toMatchObject({ type: 'text_complete', text: 'First part. Second part.', turnId: 'msg_0020' });
   expect(new Set(texts.slice(0, -1).map(({ turnId }) => turnId))).toEqual(new Set(['msg_0010']));
 });
 
-test('the result of a lost conversation says so', () => {
+test('the result of a lost conversation reports that it is lost', () => {
   expect(readRecording('lost-conversation').map(getResultError)).toEqual([
     'No conversation found with session ID: 11111111-2222-4333-8444-555555555555',
   ]);
 });
 
-test('a compacted conversation takes less of the context', () => {
+test('the context is smaller after the conversation was compacted', () => {
   expect(eventsOf('compaction')).toMatchObject([
     { type: 'status', message: 'Compacting conversation...' },
     { type: 'usage_update', usage: { inputTokens: 106 } },
@@ -126,7 +126,7 @@ test('a compacted conversation takes less of the context', () => {
   ]);
 });
 
-test('what the model has said is not lost when it is stopped', () => {
+test("the model's text so far is kept when the turn is stopped", () => {
   expect(withoutPieces(eventsOf('stopped'))).toMatchObject([
     { type: 'usage_update' },
     { type: 'text_complete', text: 'First part. ' },
@@ -137,7 +137,7 @@ test('what the model has said is not lost when it is stopped', () => {
   expect(adapter.flushPending()).toMatchObject([{ type: 'text_complete', text: 'First part. ' }]);
 });
 
-test('what the model has used is not lost when it is stopped', () => {
+test('the usage so far is kept when the turn is stopped', () => {
   const adapter = createAdapter();
   const messages = readRecording('turn');
   for (const message of messages.slice(0, -1)) adapter.adapt(message);

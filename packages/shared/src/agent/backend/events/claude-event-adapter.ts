@@ -15,31 +15,37 @@ import { ClaudeAnswer } from './claude-answer.ts';
 import { textOfBlocks } from './content-blocks.ts';
 
 export interface ClaudeEventAdapterOptions {
-  /** The session's folder, where the labels of its tool calls are. */
+  /** The session's folder. The display names of its tool calls are stored there. */
   sessionDir: string;
-  /** What the user reads of a failure. */
+  /** Converts a failure to the error that the user sees. */
   mapSDKError: (report: Omit<SDKErrorReport, 'apiError'>) => TypedError;
 }
 
-/** A sub-agent or a shell. */
+/** A sub-agent or a shell command. */
 interface Task {
   toolUseId: string;
   isInBackground: boolean;
 }
 
 /**
- * Turns the messages of one query into events: each query has a new adapter. A failure that the messages tell becomes a
- * "typed_error" and "complete". The SDK may throw it once more after that.
+ * Turns the messages of one query into events. Create a new adapter for each query. A failure in the messages becomes a
+ * "typed_error" and a "complete" event; the SDK may also throw the same failure afterwards.
  */
 export class ClaudeEventAdapter extends BaseEventAdapter {
   readonly #options: ClaudeEventAdapterOptions;
   readonly #answer = new ClaudeAnswer();
-  /** Those that run, by the runtime's id. */
+  /** The running tasks, by the runtime's task ids. */
   readonly #tasks = new Map<string, Task>();
   #context: Omit<TurnUsage, 'outputTokens'> | undefined;
-  /** Of the calls that have ended. An assistant's message tells only the first of its tokens. */
+  /**
+   * Output tokens of the finished model calls. Counted here because an assistant message contains only the count at its
+   * start.
+   */
   #outputTokens = 0;
-  /** The latest that a message has told. The runtime may have got over it: only the result says whether. */
+  /**
+   * The latest failure in a message. It is reported only if the result contains it, because the runtime may have
+   * recovered.
+   */
   #failure: Omit<SDKErrorReport, 'apiError'> | undefined;
 
   constructor(options: ClaudeEventAdapterOptions) {
@@ -69,12 +75,12 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     }
   }
 
-  /** What the model had said when the query was broken off. */
+  /** Returns the unfinished text of the model. Called when the query ends without a result. */
   flushPending(): AgentEvent[] {
     return this.#answer.end(false);
   }
 
-  /** What the model has used so far. The result tells more. */
+  /** Returns the usage so far, for a query that ends without a result. The result contains more. */
   getUsage(): TurnUsage | undefined {
     return this.#context && { ...this.#context, outputTokens: this.#outputTokens };
   }
@@ -91,18 +97,18 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
       case 'content_block_delta':
         return event.delta.type === 'text_delta' ? [this.#answer.addPiece(event.delta.text)] : [];
       case 'message_delta':
-        this.#outputTokens += event.usage?.output_tokens ?? 0; // Not every gateway tells.
+        this.#outputTokens += event.usage?.output_tokens ?? 0; // some gateways send no usage
         return this.#answer.end(event.delta.stop_reason === 'tool_use');
       default:
         return [];
     }
   }
 
-  /** The runtime sends one of these messages for each block of an answer. */
+  /** Handles one text block or tool call. The runtime sends a message of its own for each block of an answer. */
   #adaptAssistant({ message, error: code, parent_tool_use_id: parent }: SDKAssistantMessage): AgentEvent[] {
     const { content, usage } = message;
     if (parent) {
-      // What a sub-agent says comes as the result of its call.
+      // The text of a sub-agent arrives as the result of its call.
       return content.flatMap((block) => (block.type === 'tool_use' ? this.#startTool(block, parent) : []));
     }
     if (code) {
@@ -120,7 +126,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     return events;
   }
 
-  /** Not for each message anew, and not for what the runtime says by itself, which costs nothing. */
+  /**
+   * Reports the context size when it changes. Ignores messages that the runtime writes itself, because they use no
+   * tokens.
+   */
   #updateContext(context: Omit<TurnUsage, 'outputTokens'>): AgentEvent[] {
     const { inputTokens } = context;
     if (inputTokens === 0 || inputTokens === this.#context?.inputTokens) return [];
@@ -128,10 +137,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     return [{ type: 'usage_update', usage: context }];
   }
 
-  /** A call comes when the model begins to write it, and again with its input. */
+  /** Reports a tool call twice: when the model begins to write it, and again when its input is complete. */
   #startTool(block: { id: string; name: string; input: unknown }, parent: string | null): AgentEvent[] {
     const toolUseId = block.id;
-    // The runtime takes both names for its sub-agent tool; everything after this knows one.
+    // The runtime uses both names for its sub-agent tool. The rest of the application uses only "Task".
     const toolName = block.name === 'Agent' ? 'Task' : block.name;
     const input = isRecord(block.input) ? block.input : {};
     if (this.toolCalls.has(toolUseId) && Object.keys(input).length === 0) return [];
@@ -190,13 +199,13 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     return [{ type: 'task_progress', toolUseId, elapsedSeconds, turnId: this.currentTurnId }];
   }
 
-  /** A task that still runs when its call has been answered goes on in the background. */
+  /** Reports that a task continues in the background, if it still runs when its call has returned. */
   #leaveInBackground(toolUseId: string, answer: string): AgentEvent[] {
     const [taskId, task] = [...this.#tasks].find(([, candidate]) => candidate.toolUseId === toolUseId) ?? [];
     if (!taskId || !task) return [];
     task.isInBackground = true;
     const { toolName, input, intent } = this.toolCalls.get(toolUseId) ?? {};
-    // The runtime names the file after the task.
+    // The file's name must be the task's id.
     const file = /(?:written to|output_file): (\/.+?\.output)\b/.exec(answer)?.[1];
     const outputFile = file?.endsWith(`/${taskId}.output`) ? file : undefined;
     const common = { toolUseId, intent, outputFile, turnId: this.currentTurnId };
@@ -210,7 +219,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     if (!task || status === 'running' || status === 'pending') return [];
     this.#tasks.delete(taskId);
     if (!task.isInBackground) return [];
-    // A sub-agent that was cut off has no answer. Its call is broken off with the turn, as all others are.
+    // A sub-agent that was stopped has no answer. Its call ends with the turn, like all other unfinished calls.
     const isCutOff = status === 'killed' || status === 'stopped';
     if (isCutOff && this.toolCalls.get(task.toolUseId)?.toolName !== 'Bash') return [];
     return [
@@ -220,7 +229,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
 
   #adaptResult(message: SDKResultMessage): AgentEvent[] {
     const failure = getResultError(message);
-    // Some failures come as an answer, too.
+    // The runtime may also send a failure as the model's answer.
     const texts = this.#answer.end(false).filter(({ text }) => text !== failure);
     const errors = failure === null ? [] : [this.#explain(failure)];
     const [model] = Object.values(message.modelUsage);
@@ -239,19 +248,19 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   }
 }
 
-/** The failure that has ended a query, in the runtime's words. Null for all other messages. */
+/** Returns the failure that ended a query, in the runtime's words, and null for every other message. */
 export function getResultError(message: SDKMessage): string | null {
   if (message.type !== 'result') return null;
-  // An interrupt is no failure.
+  // An interrupted query has not failed.
   if (message.terminal_reason?.startsWith('aborted')) return null;
   if (message.subtype === 'success') return message.is_error ? message.result : null;
   return message.errors.join(', ') || 'Query failed';
 }
 
-/** What "Read" returns: numbered lines, a picture, or the text of another kind of file. */
+/** Describes the result of "Read": numbered lines, a picture, or the text of another kind of file. */
 function describeFile(text: string): Pick<ToolResult, 'result' | 'fileResult'> {
   if (text === '[image]') return { result: text, fileResult: { kind: 'picture' } };
-  // The runtime adds a reminder to the lines of a file, for the model.
+  // Removes the reminder for the model that the runtime adds to a file's lines.
   const result = text.replace(/(?<!\n)\n+<system-reminder>[^]*<\/system-reminder>\s*$/, '');
   const lines = readNumberedLines(result);
   return lines ? { result: lines.content, fileResult: { kind: 'lines', startLine: lines.startLine } } : { result };

@@ -9,7 +9,7 @@ const blockSchema = z.union([
   z.unknown().transform(textOf),
 ]);
 
-/** The text of what a tool returns. A picture in it is only named, because its data would be stored as text. */
+/** Returns the text of a tool's result. A picture becomes "[image]", because its data would be stored as text. */
 export function textOfBlocks(blocks: readonly unknown[]): string {
   return blocks.map((block) => blockSchema.parse(block)).join('\n');
 }

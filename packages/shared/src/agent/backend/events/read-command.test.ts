@@ -30,6 +30,6 @@ test.each([
   'bash build.sh -c "cat notes.txt"',
   'cat "notes.txt',
   '',
-])('%s does not, or does more', (command) => {
+])('%s does not read one file, or does more than that', (command) => {
   expect(parseReadCommand(command)).toBeNull();
 });

@@ -1,10 +1,10 @@
 import { is, parse } from '../../commands/syntax.ts';
 import { readWord } from '../../commands/words.ts';
 
-/** A shell command that only prints a file, or some of its lines. */
+/** A shell command that only prints a file or some of its lines. */
 export interface ReadCommandInfo {
   filePath: string;
-  /** The first line is 1. */
+  /** Counted from 1. */
   startLine?: number;
   endLine?: number;
   originalCommand: string;
@@ -12,7 +12,9 @@ export interface ReadCommandInfo {
 
 const SHELL_EXECUTABLES = ['/bin/zsh', '/bin/bash', '/bin/sh', 'zsh', 'bash', 'sh'];
 
-/** Null for all other commands. It decides how a command is shown, never whether it may run. */
+/**
+ * Returns null for every other command. The result decides only how a command is displayed, never whether it may run.
+ */
 export function parseReadCommand(command: string): ReadCommandInfo | null {
   const [program, ...args] = wordsOf(command);
   if (program === undefined) return null;
@@ -21,22 +23,25 @@ export function parseReadCommand(command: string): ReadCommandInfo | null {
   return read && { ...read, originalCommand: command };
 }
 
-/** None for what is more than one simple command, and for words that only the shell can fill in. */
+/**
+ * Returns the words of a single simple command. Empty for anything else, and when a word contains something that only
+ * the shell can expand.
+ */
 function wordsOf(command: string): string[] {
   try {
     const { statements, textOf } = parse(command);
     const [statement, ...others] = statements;
     if (!statement?.Cmd || others.length > 0 || !is(statement.Cmd, 'CallExpr')) return [];
-    // "cat a > b" writes. What is done with the error messages does not matter.
+    // "cat a > b" writes a file. A redirection of the error messages is harmless.
     if (!statement.Redirs.every(({ N: descriptor }) => descriptor?.Value === '2')) return [];
     const words = statement.Cmd.Args.map((word) => readWord(word, textOf));
     return words.every(({ isExact }) => isExact) ? words.map(({ text }) => text) : [];
   } catch {
-    return []; // It is no bash.
+    return []; // not valid bash
   }
 }
 
-/** What `bash -lc 'cat notes.txt'` runs. */
+/** Returns the inner command of a call like `bash -lc 'cat notes.txt'`. */
 function getInnerCommand(args: string[]): string | undefined {
   const index = args.findIndex((arg) => !arg.startsWith('-'));
   return args.slice(0, index).some((arg) => /^-\w*c$/.test(arg)) ? args[index] : undefined;

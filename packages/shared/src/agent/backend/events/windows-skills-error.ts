@@ -1,6 +1,6 @@
 import type { TypedError } from '@zorva-agent/core';
 
-/** On Windows the runtime may fail where a folder is missing that only an administrator can make. */
+/** On Windows the runtime can fail because a folder is missing that only an administrator can create. */
 export function buildWindowsSkillsDirError(text: string): TypedError | null {
   if (!text.includes('ENOENT') || !text.includes('skills')) return null;
   const folder = /scandir\s+'([^']+)'/.exec(text)?.[1] ?? 'C:\\ProgramData\\ClaudeCode\\.claude\\skills';
