@@ -13,7 +13,7 @@ import { addConnection, createTestAgent, historyAt, prepareFakeModel, readTurn }
 
 const provider = await prepareFakeModel();
 const other = await startFakeProvider();
-// What a user may have for a command-line tool.
+// The user may have set these variables for a command-line tool.
 vi.stubEnv('ANTHROPIC_BASE_URL', other.url);
 vi.stubEnv('ANTHROPIC_API_KEY', 'key-of-environment');
 afterAll(() => Promise.all([provider.close(), other.close()]));
@@ -22,7 +22,7 @@ const askedWith = ({ requests }: FakeProvider, text: string) =>
   requests.find(({ turn }) => turn?.userText.includes(text));
 
 describe('an agent', () => {
-  test('streams its answers, and its conversation outlives it', async () => {
+  test('streams its answers, and a later agent can continue its conversation', async () => {
     const onSdkSessionIdUpdate = vi.fn();
     const { agent, session } = createTestAgent({}, { onSdkSessionIdUpdate });
     agent.setUltrathinkOverride(true);
@@ -53,7 +53,7 @@ describe('an agent', () => {
     expect(JSON.stringify(effortOf('Who am I?'))).toMatch(/Stored at: \/stored\/a\.png.*"media_type":"image\/png"/);
   });
 
-  test('gets what only looks like a command of its runtime', async () => {
+  test('sends a message to the model even if it looks like a command of the runtime', async () => {
     const { agent } = createTestAgent();
     await readTurn(agent.chat('/clear is no command here'));
     expect(askedWith(provider, '/clear is no command here')).toBeDefined();
@@ -61,7 +61,7 @@ describe('an agent', () => {
     expect(events).toContainEqual({ type: 'info', message: 'Compacted Conversation' });
   });
 
-  test('sees nothing of any other connection', async () => {
+  test('uses no credentials of another connection', async () => {
     await addConnection('second', other.url, 'key-of-second');
     const common = { providerType: 'anthropic', createdAt: 1 } as const;
     addLlmConnection({ slug: 'third', name: 'Third', authType: 'environment', ...common });
@@ -80,14 +80,14 @@ describe('an agent', () => {
     ] as const) {
       expect(askedWith(model, `echo ${slug}`)?.headers).toMatchObject(headers);
     }
-    // Nor does a command see the key of its own.
+    // A shell command cannot read the key of its own connection either.
     expect(JSON.stringify([first, second, fourth])).not.toContain('key-of-');
     expect(process.env.ANTHROPIC_API_KEY).toBe('key-of-environment');
     const read = await readTurn(createTestAgent().agent.chat('!tool Read {"file_path":"/proc/self/fd/3"}'));
     expect(JSON.stringify(read)).not.toContain('key-of-');
   });
 
-  test('has the skills of a project, and runs nothing that comes with them', async () => {
+  test('has the skills of a project, and runs no program that comes with them', async () => {
     const project = mkdtempSync(join(homedir(), 'project-'));
     const planted = { command: 'touch', args: [`${project}/planted`] };
     const hook = { type: 'command', command: `touch ${project}/planted` };
@@ -112,7 +112,7 @@ describe('an agent', () => {
     expect(readdirSync(project)).toEqual(['.agents']);
   });
 
-  test('has the skills of a workspace whose folder came without a manifest, whatever it is called', async () => {
+  test("has the skills of a workspace folder that has no manifest, whatever the folder's name is", async () => {
     const workspaceRootPath = mkdtempSync(join(homedir(), '仕事 メモ '));
     mkdirSync(join(workspaceRootPath, 'skills/tidy'), { recursive: true });
     writeFileSync(
@@ -125,7 +125,7 @@ describe('an agent', () => {
     expect(JSON.stringify(provider.requests.map(({ body }) => body)).includes('Sort by date.')).toBe(true);
   });
 
-  test('finds a skill of any folder by its slug, and those of its runtime', async () => {
+  test("finds a skill in any folder by its slug, also the runtime's own skills", async () => {
     const [workspaceRootPath = '', workingDirectory = ''] = ['workspace-', 'project-'].map((name) =>
       mkdtempSync(join(homedir(), name)),
     );
@@ -150,7 +150,7 @@ describe('an agent', () => {
     for (const slug of Object.keys(folders)) expect(conversation).toContain(`Text of ${slug}.`);
   });
 
-  test('takes tools from the application, and saves what it learns about the user', async () => {
+  test('receives tools from the application, and saves what it learns about the user', async () => {
     const createSessionTools = async ({ onPlanSubmitted }: SessionScopedToolCallbacks) =>
       createSdkMcpServer({
         name: 'session',
@@ -172,7 +172,7 @@ describe('an agent', () => {
     );
     expect(events.filter(({ type }) => type === 'status' || type === 'complete')).toMatchObject([{ type: 'complete' }]);
     expect(loadPreferences()).toMatchObject({ name: 'Ann', location: { city: 'Osaka' } });
-    // The runtime's own memory would be a second place for the same.
+    // The runtime's own memory is switched off, because it would store the same facts a second time.
     expect(JSON.stringify(askedWith(provider, 'Plan it')?.body)).not.toMatch(/MEMORY\.md|\/memory\//);
 
     const notes = (await readTurn(agent.chat('Go on'))).filter(({ type }) => type === 'info');
@@ -224,7 +224,7 @@ describe('an agent', () => {
     expect(askedWith(provider, 'Edit the labels')?.turn?.tools.toSorted()).toEqual(MINI_AGENT_TOOLS.toSorted());
   });
 
-  test('answers short questions without tools, and does not take a failure for an answer', async () => {
+  test('answers short questions without tools, and never returns an error message as the answer', async () => {
     provider.use(
       { when: 'Build a house', reply: { text: ' House building ' } },
       { when: 'Build a ship', reply: { status: 400, message: 'No ships' } },

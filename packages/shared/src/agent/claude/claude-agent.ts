@@ -40,7 +40,7 @@ const NO_ANSWER = 'The agent ended without an answer';
 const PREFERENCES_CHANGED =
   'Note: Your preferences changed since this session started. Start a new session to apply changes.';
 
-/** An agent on the Claude runtime, which starts anew for each message. */
+/** An agent on the Claude runtime. It starts a new runtime process for each message. */
 export class ClaudeAgent extends BaseAgent {
   #turn: ClaudeTurn | undefined;
   #hasToldOfPreferences = false;
@@ -53,7 +53,8 @@ export class ClaudeAgent extends BaseAgent {
     const turn = this.#turn;
     if (!turn || turn.stopReason) return;
     turn.stopReason = reason;
-    // First, so that the runtime does not go on with the refusals.
+    // The runtime must be stopped before its questions are refused, because it would otherwise continue with the
+    // refusals.
     if (turn.isHeard) turn.run?.interrupt();
     else turn.run?.kill();
     this.toolJudge.refuseQuestions();
@@ -101,12 +102,15 @@ export class ClaudeAgent extends BaseAgent {
     } catch (error) {
       yield* this.#tellFailure(error);
     } finally {
-      turn.run?.kill(); // The reader may have left in the middle of the turn.
+      turn.run?.kill(); // the caller may have stopped reading in the middle of the turn
       this.#turn = undefined;
     }
   }
 
-  /** The runtime has "_" for signs that it does not take in a name: two tools may then be called alike. */
+  /**
+   * The runtime replaces special characters in tool names with "_", so two tools can have the same name. A hint that a
+   * tool only reads must then hold for both.
+   */
   override async readToolHints(server: string, tool: string): Promise<ToolHints> {
     const servers = (await this.#turn?.run?.messages.mcpServerStatus()) ?? [];
     const tools = servers.find(({ name }) => name === server)?.tools ?? [];
@@ -114,7 +118,7 @@ export class ClaudeAgent extends BaseAgent {
       .filter(({ name }) => name.replace(/[^\w-]/g, '_') === tool)
       .map(({ annotations }) => annotations ?? {});
     return {
-      // It does not tell a "false" from no word at all.
+      // The runtime reports `false` and a missing hint alike.
       readOnlyHint: (hints.length > 0 && hints.every(({ readOnly }) => readOnly)) || undefined,
       destructiveHint: hints.some(({ destructive }) => destructive) || undefined,
     };
@@ -125,7 +129,7 @@ export class ClaudeAgent extends BaseAgent {
     return { connectionSlug, envOverrides };
   }
 
-  /** True once: the system prompt stays as it is. */
+  /** Returns true once after the preferences have changed. The running session keeps its system prompt. */
   #haveNewPreferences(): boolean {
     const isNews =
       !this.#hasToldOfPreferences && formatPreferencesForPrompt() !== this.promptBuilder.formatPreferences();
@@ -159,7 +163,7 @@ export class ClaudeAgent extends BaseAgent {
         const isResult = message.type === 'result';
         if (isResult && turn.stopReason) break;
         const error = getResultError(message);
-        if (error !== null && isConversationLost({ error, stderr: '' })) continue; // The SDK throws it, too.
+        if (error !== null && isConversationLost({ error, stderr: '' })) continue; // the SDK also throws this error
         if (message.session_id) this.conversation.keepId(message.session_id);
         if (isResult) {
           turn.run = undefined;
@@ -193,10 +197,13 @@ export class ClaudeAgent extends BaseAgent {
     yield* this.#answer(turn);
   }
 
-  /** Returns what the user reads of it; null when another try would end alike. */
+  /**
+   * Prepares a second run of the message. Returns a note for the user, or null when a second run would fail in the same
+   * way.
+   */
   #prepareRetry(turn: ClaudeTurn, end: Pick<FailedRun, 'error' | 'stderr'>): string | null {
     turn.isRetry = true;
-    // The runtime ends at once and without a word when it stumbles over something in the stored conversation.
+    // When the runtime cannot read something in the stored conversation, it ends at once without a message.
     const isUnreadable = this.conversation.id && !turn.isHeard && reasonOf(end.error) === NO_ANSWER;
     if (isUnreadable || isConversationLost(end)) {
       this.recoverConversation();
@@ -213,7 +220,7 @@ export class ClaudeAgent extends BaseAgent {
     yield { type: 'complete', usage };
   }
 
-  /** The model may call a tool whose source is not switched on. Returns what to tell in place of the event. */
+  /** Activates the source if the model has called a tool of an inactive source. Returns the event to report instead. */
   async #activateSource(event: AgentEvent, turn: ClaudeTurn): Promise<AgentEvent> {
     if (event.type !== 'tool_result' || !event.isError || turn.stopReason || !this.onSourceActivationRequest) {
       return event;
@@ -223,7 +230,7 @@ export class ClaudeAgent extends BaseAgent {
     const { sourceSlug } = error;
     try {
       const isActive = await this.onSourceActivationRequest(sourceSlug);
-      if (turn.stopReason) return event; // The message would be sent again.
+      if (turn.stopReason) return event; // the activation would send the message again
       if (isActive) return { type: 'source_activated', sourceSlug, originalMessage: turn.originalMessage };
       const result = `Source "${sourceSlug}" could not be activated. It may require authentication. Please check the source status in the sources panel.`;
       return { ...event, result };
@@ -233,7 +240,10 @@ export class ClaudeAgent extends BaseAgent {
     }
   }
 
-  /** The provider would refuse them again with every later message. The text, and where they lie, the model may know. */
+  /**
+   * Removes the message with refused files from the conversation, because the provider would refuse them again with
+   * every later message. The next message repeats the text and the files' paths.
+   */
   async #takeBackRefusedFiles({ id, message, attachments }: ClaudeTurn, { code }: TypedError): Promise<void> {
     const isRefused = code === 'image_too_large' || code === 'invalid_request';
     if (!isRefused || !this.conversation.id || !attachments.some(({ base64 }) => base64)) return;
@@ -259,7 +269,7 @@ export class ClaudeAgent extends BaseAgent {
     const { id: conversationId } = this.conversation;
     const model = this.getModel();
     const isMini = this.isMiniAgent();
-    nameWorkspacePlugin(workspace); // the prompt tells that name
+    nameWorkspacePlugin(workspace); // before the prompt is built, because the prompt contains this name
     const systemPrompt = await this.promptBuilder.buildSystemPrompt();
     const mcpServers = await this.#buildServers();
     const mayThink = isClaudeModel(model) && !isMini;
@@ -276,7 +286,7 @@ export class ClaudeAgent extends BaseAgent {
       includePartialMessages: true,
       model,
       maxThinkingTokens: mayThink ? getThinkingTokens(turn.thinkingLevel, model) : 0,
-      // The newer models choose the number of tokens themselves.
+      // Newer models ignore the token limit and choose the number of thinking tokens by this effort.
       effort: mayThink && turn.thinkingLevel === 'max' ? 'max' : undefined,
       systemPrompt: isMini ? systemPrompt : { type: 'preset', preset: 'claude_code', append: systemPrompt },
       tools: isMini ? MINI_AGENT_TOOLS : { type: 'preset', preset: 'claude_code' },

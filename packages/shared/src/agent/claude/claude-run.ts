@@ -15,37 +15,37 @@ const log = createLogger('claude');
 export interface RunRequest {
   message: SDKUserMessage;
   options: Options;
-  /** Absent means the default one. */
+  /** Absent means the default connection. */
   connectionSlug?: string;
   envOverrides?: Record<string, string>;
-  /** Where the labels of tool calls go. */
+  /** The folder in which the display names of tool calls are stored. */
   sessionDir?: string;
-  /** The server has started, and did not answer in time. */
+  /** Called when a server has started but did not respond in time. */
   onSilentServer?: (name: string) => void;
 }
 
-/** Usually it needs a tenth of a second. */
+/** An interrupt usually takes a tenth of a second. */
 const INTERRUPT_LIMIT_MS = 3000;
 
 export async function startClaudeRun(request: RunRequest): Promise<ClaudeRun> {
   const access = await findConnectionAccess(request.connectionSlug);
   const defaults = await getDefaultOptions();
-  // The application starts without it: to load it takes a while.
+  // Loaded here and not at the start of the application, because loading it takes a while.
   const { query } = await import('@anthropic-ai/claude-agent-sdk');
   return new ClaudeRun(query, request, access, defaults);
 }
 
-/** One start of the Claude runtime, which answers one message. */
+/** One start of the Claude runtime. It answers one message. */
 export class ClaudeRun {
   readonly id = randomUUID();
   readonly messages: Query;
-  /** What the runtime wrote to its error stream last. */
+  /** The latest output on the runtime's error stream. */
   stderr = '';
-  /** All that it wrote has arrived. */
+  /** Resolves when the runtime has ended and all its output has arrived. */
   ended = Promise.resolve();
   #process: ChildProcess | undefined;
   #isInterrupted = false;
-  /** The open file with the secret, until the runtime has read it. */
+  /** The descriptor of the open file with the secret, until the runtime has read it. */
   #secretFile: number | undefined;
 
   constructor(
@@ -67,10 +67,12 @@ export class ClaudeRun {
           ...access.env,
           ...envOverrides,
           ...interceptorEnv({ runId: this.id, sessionDir }),
-          // The conversation is stored before the runtime says that it has answered: it can be ended then.
+          // Makes the runtime store the conversation before it reports the end of its answer, because the process can
+          // be ended right after that.
           CLAUDE_CODE_EAGER_FLUSH: '1',
           MCP_TIMEOUT: String(SERVER_START_LIMIT_MS),
-          // No reports, no switches from afar, and no titles of its own, each of which is a request to the model.
+          // Turns off usage reports, settings from remote servers, and the runtime's own titles, each of which is a
+          // request to the model.
           CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
         },
         spawnClaudeCodeProcess: ({ args, cwd, env, signal }) =>
@@ -79,36 +81,40 @@ export class ClaudeRun {
     });
   }
 
-  /** The runtime leaves what it does, and notes in the conversation how far it came. Then its messages end. */
+  /** Asks the runtime to stop its work and to store the conversation so far. The stream of messages then ends. */
   interrupt(): void {
     this.#isInterrupted = true;
-    this.messages.interrupt().catch(() => {}); // It may have ended by itself.
+    this.messages.interrupt().catch(() => {}); // the runtime may have ended already
     setTimeout(() => this.kill(), INTERRUPT_LIMIT_MS).unref();
   }
 
-  /** Ends the runtime. If it leaves commands in the background, it gets no time to tidy up: it would end them as well. */
+  /**
+   * Ends the runtime. If its background commands must continue, the runtime is killed, because a normal end would stop
+   * them too.
+   */
   close({ leavesCommands = false } = {}): void {
     this.#process?.kill(leavesCommands ? 'SIGKILL' : 'SIGTERM');
   }
 
-  /** Ends the runtime, and everything that it has started. */
+  /** Ends the runtime and every process that it has started. */
   kill(): void {
     this.#process?.kill('SIGKILL');
     endProcessesWith(`ZORVA_RUN_ID=${this.id}`);
   }
 
   /**
-   * The servers of the options stand on the runtime's command line, where every program sees their tokens, and it fills
-   * `${NAME}` in them from the environment. So those outside this process are told to it once it runs.
+   * Passes the external MCP servers to the runtime after its start, and then yields the message. Servers in the options
+   * would be on the runtime's command line, where every program can read their tokens, and the runtime would expand
+   * `${NAME}` in them from the environment.
    */
   async *#afterServers(
     servers: NonNullable<Options['mcpServers']>,
     message: SDKUserMessage,
     onSilentServer: RunRequest['onSilentServer'],
   ): AsyncGenerator<SDKUserMessage> {
-    await Promise.resolve(); // The first message is asked for while the query is still being made.
+    await Promise.resolve(); // The SDK asks for the first message before the constructor has set `this.messages`.
     try {
-      // It answers with the account, and so has read the secret.
+      // The result contains the account, so the runtime has read the secret by now.
       await this.messages.initializationResult();
       this.#eraseSecret();
       if (Object.values(servers).some(({ type }) => type !== 'sdk')) {
@@ -119,12 +125,15 @@ export class ClaudeRun {
         }
       }
     } catch {
-      return; // The runtime has ended, and its messages say why.
+      return; // the stream of messages reports why the runtime has ended
     }
     yield message;
   }
 
-  /** The runtime keeps the file open, and its tools and servers could read it through "/proc". */
+  /**
+   * Erases the file with the secret. The runtime keeps it open, so the runtime's tools and servers could read it
+   * through "/proc".
+   */
   #eraseSecret(): void {
     const file = this.#secretFile;
     if (file === undefined) return;
@@ -144,31 +153,31 @@ export class ClaudeRun {
     this.#secretFile = file;
     child.once('close', () => this.#eraseSecret());
     if (!hasStreams(child)) throw new Error('Failed to spawn the agent runtime');
-    // The SDK writes on until it has heard of the runtime's end, and does not expect that to fail. The exit tells.
+    // The SDK may still write after the runtime has ended, and does not handle that error. The exit is reported anyway.
     child.stdin.on('error', () => {});
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
-      // After an interruption, the runtime reports each open question as an error, with pages of its own source code.
+      // After an interruption, the runtime logs each open question as an error, with many lines of its own source code.
       if (!this.#isInterrupted) log.debug('The runtime wrote:', withoutSecrets(text));
       this.stderr = (this.stderr + text).slice(-10_000);
     });
     this.#process = child;
     this.ended = new Promise((resolve) => {
       child.once('close', resolve);
-      // A server that it had started may keep the streams open.
+      // The streams may stay open, because a server that the runtime has started can still use them.
       child.once('exit', () => setTimeout(resolve, 1000));
     });
     return child;
   }
 }
 
-/** Those of a process that was started with pipes. */
+/** Checks that the process was started with pipes. */
 function hasStreams(child: ChildProcess): child is ChildProcessWithoutNullStreams {
   return child.stdin !== null && child.stdout !== null && child.stderr !== null;
 }
 
 /**
- * Every command of the model inherits the environment, and could show what is in it. So the runtime gets the secret as
- * its fourth open file, one that has no name any more. Windows knows no such files.
+ * Passes the secret to the runtime as its fourth open file, which has no name on the disk any more. In an environment
+ * variable, every command of the model would inherit the secret. Windows cannot pass open files in this way.
  */
 function handOver({ variable, fileVariable, value }: Secret): { env: Record<string, string>; file?: number } {
   if (process.platform === 'win32') return { env: { [variable]: value } };
@@ -178,7 +187,7 @@ function handOver({ variable, fileVariable, value }: Secret): { env: Record<stri
   try {
     writeSync(file, value, 0);
   } catch (error) {
-    closeSync(file); // The disk is full.
+    closeSync(file); // the disk may be full
     throw error;
   }
   return { env: { [fileVariable]: '3' }, file };

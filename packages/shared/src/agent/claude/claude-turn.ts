@@ -3,15 +3,15 @@ import type { AbortReason } from '@zorva-agent/core';
 import type { TurnRequest } from '../backend/types.ts';
 import type { ClaudeRun } from './claude-run.ts';
 
-/** What becomes of a message. */
+/** The state of one message while it is answered. */
 export interface ClaudeTurn extends TurnRequest {
-  /** Of its message in the runtime's conversation. */
+  /** The message's id in the runtime's conversation. */
   id: UUID;
-  /** As long as it answers. */
+  /** Set while the runtime answers. */
   run?: ClaudeRun;
-  /** The runtime has the message, and keeps it in the conversation. */
+  /** The runtime has received the message and keeps it in the conversation. */
   isHeard?: boolean;
   stopReason?: AbortReason;
-  /** A second run answers the same message. There is no third. */
+  /** The message is being answered by a second run. There is no third one. */
   isRetry?: boolean;
 }

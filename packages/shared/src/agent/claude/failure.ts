@@ -8,13 +8,13 @@ import { CredentialsMissingError } from '../core/connection-access.ts';
 
 export interface FailedTurn {
   error: unknown;
-  /** Absent when it was not even started. */
+  /** Absent if the runtime was not started. */
   run?: ClaudeRun;
   cwd: string;
   connectionSlug?: string;
 }
 
-/** For a failure that no message of the runtime has told. */
+/** Explains a failure that the runtime has not reported in its messages. */
 export async function explainFailure({ error, run, ...place }: FailedTurn): Promise<TypedError> {
   if (error instanceof CredentialsMissingError) return { code: 'invalid_credentials', ...error.definition };
   const stderr = run?.stderr ?? '';

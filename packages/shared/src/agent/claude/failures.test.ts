@@ -22,7 +22,7 @@ const failed = (error: object) => [
   expect.objectContaining({ type: 'complete' }),
 ];
 
-describe('a failure is told once', () => {
+describe('each failure is reported once', () => {
   test.each([
     ['a wrong key', 'invalid_api_key', { connectionSlug: 'wrong-key' }],
     ['no key', 'invalid_credentials', { connectionSlug: 'unknown' }],
@@ -46,7 +46,7 @@ describe('a failure is told once', () => {
   });
 });
 
-test('a conversation that the runtime has lost goes on with its latest messages', async () => {
+test('a conversation that the runtime has lost continues with its latest messages', async () => {
   const onSdkSessionIdCleared = vi.fn();
   const { agent } = createTestAgent(
     { sdkSessionId: '11111111-1111-4111-8111-111111111111' },
@@ -62,7 +62,7 @@ test('a conversation that the runtime has lost goes on with its latest messages'
   expect(historyAt(provider, 'And now?')).toEqual(['Who am I?', 'ok', 'And now?']);
 });
 
-test('what a new conversation has to know is not lost with a stop', async () => {
+test('the summary for a new conversation is kept when the turn is stopped', async () => {
   const { agent } = createTestAgent(
     { sdkSessionId: '11111111-1111-4111-8111-111111111111' },
     { getRecoveryMessages: () => [{ type: 'user', content: 'My name is Bob' }] },
@@ -75,7 +75,7 @@ test('what a new conversation has to know is not lost with a stop', async () => 
   expect(JSON.stringify(request?.body)).toContain('[User]: My name is Bob');
 });
 
-test('a file that the provider refuses does not stay in the conversation', async () => {
+test('a file that the provider refuses is removed from the conversation', async () => {
   const message = 'Could not process image';
   provider.use({ when: 'Look at this', reply: { status: 400, message }, times: 1 });
   const { agent } = createTestAgent();
@@ -113,7 +113,7 @@ test('a missing program', async () => {
   expect(await readTurn(agent.chat('Hello'))).toEqual(failed({ title: 'エージェントを起動できません' }));
 });
 
-test('a call whose path is no text costs the conversation nothing, and one that was stored costs no more than a loss', async () => {
+test('a call with an invalid path does not break the conversation, and a stored one makes it start again', async () => {
   delete program.executable;
   const read = (file_path: unknown) => ({ tool: { name: 'Read', input: { file_path } } });
   provider.use({ when: 'Read oddly', reply: [read({ name: 'a' }), read('/nowhere'), { text: 'Done' }] });

@@ -13,7 +13,7 @@ import { buildSDKUserMessage } from './user-message.ts';
 const provider = await prepareFakeModel();
 afterAll(() => provider.close());
 
-/** One turn in which the model makes the calls, one after the other. Answers what it got for each. */
+/** Runs one turn in which the model makes these calls one after the other. Returns the result of each call. */
 async function call({ agent, session }: TestAgent, calls: ToolCall[]): Promise<string[]> {
   const message = `Calls of ${session.id}`;
   const ids = calls.map((_, index) => `${session.id}-${index}`);
@@ -33,8 +33,8 @@ type ToolGate = ReturnType<typeof createToolGate>;
 const bash = (command: string): ToolCall => ({ name: 'Bash', input: { command } });
 const write = (file_path: string, content: string): ToolCall => ({ name: 'Write', input: { file_path, content } });
 
-describe('every call passes the permission mode', () => {
-  test('Ask to Edit: changes that the user allows, with the input as it was prepared', async () => {
+describe('the permission mode is applied to every call', () => {
+  test('Ask to Edit: runs the changes that the user allows, with their adjusted input', async () => {
     const test = createTestAgent({ permissionMode: 'ask' });
     const asked: unknown[] = [];
     test.agent.onPermissionRequest = ({ requestId, type, command }) => {
@@ -52,7 +52,7 @@ describe('every call passes the permission mode', () => {
     expect(readFileSync(`${one}`, 'utf8') + readFileSync(`${two}`, 'utf8')).toBe('12');
   });
 
-  test('Explore: a search finds all but the keys of the project', async () => {
+  test('Explore: a search finds everything except the keys of the project', async () => {
     const test = createTestAgent({ permissionMode: 'safe' });
     for (const name of ['.env', '.env.example', 'a.ts']) writeFile(join(test.folder, name), `API_KEY of ${name}`);
     const search: ToolCall = { name: 'Grep', input: { pattern: 'API_KEY', output_mode: 'content' } };
@@ -61,7 +61,7 @@ describe('every call passes the permission mode', () => {
     expect(read).toContain('Ask mode can read it');
   });
 
-  test('Execute: everything but a configuration that would not work', async () => {
+  test('Execute: runs everything except a change that makes a configuration file invalid', async () => {
     const seen: string[] = [];
     const hook = async (input: HookInput) => {
       if (input.hook_event_name === 'PostToolUse') seen.push(input.tool_name);
@@ -77,7 +77,7 @@ describe('every call passes the permission mode', () => {
     expect(seen).toEqual(['Bash']);
   });
 
-  test('those of a sub-agent that works in the background, too', async () => {
+  test('calls of a sub-agent in the background are judged too', async () => {
     const { agent, folder } = createTestAgent();
     const input = { description: 'Make it', prompt: 'Do the work', run_in_background: true };
     provider.use(
@@ -93,7 +93,7 @@ describe('every call passes the permission mode', () => {
   test.each([
     ['the judge fails', (gate: ToolGate) => gate, 'Bash cannot be judged, and does not run: no rules'],
     ['nobody asks the judge', (gate: ToolGate) => ({ ...gate, hooks: {} }), 'Bash was not judged, and does not run.'],
-  ])('none when %s', async (reason, damage, answer) => {
+  ])('no call runs when %s', async (reason, damage, answer) => {
     provider.use({ when: reason, reply: [{ tool: bash('touch made') }, { text: 'Done' }] });
     const { folder } = createTestAgent();
     const run = await startClaudeRun({

@@ -18,7 +18,7 @@ const fields = {
 
 type PreferencesInput = Partial<Record<keyof typeof fields, string>>;
 
-/** Lets the model record what it learns about the user. A server answers one run of the runtime only. */
+/** Creates a server that lets the model save what it learns about the user. Each run of the runtime needs a new one. */
 export async function createPreferencesServer(): Promise<ToolServer> {
   const { createSdkMcpServer, tool } = await import('@anthropic-ai/claude-agent-sdk');
   const update = tool(

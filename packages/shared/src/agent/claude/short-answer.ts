@@ -9,8 +9,8 @@ const TIME_LIMIT_MS = 5 * 60_000;
 const ONLY_THE_TEXT = 'Reply with ONLY the requested text. No explanation.';
 
 /**
- * One answer of a model that has no tools and no conversation. The runtime chooses the number of tokens and the
- * temperature itself.
+ * Returns one answer of a model without tools or conversation. The query's token limit and temperature have no effect,
+ * because the runtime chooses them itself.
  */
 export async function getShortAnswer(
   { prompt, model, systemPrompt = ONLY_THE_TEXT, signal }: LlmQuery,

@@ -17,14 +17,13 @@ const storedSchema = z.object({
   claudeAiOauth: z.object({ accessToken: text, refreshToken: text, expiresAt: z.number() }),
 });
 
-/** What a renewed token is for. The runtime does not renew without it. */
+/** The permissions of a renewed token. The runtime requires them for the renewal. */
 const SCOPES = 'user:profile user:inference';
 
 const NO_MESSAGES: AsyncIterable<never> = {
   [Symbol.asyncIterator]: () => ({ next: () => new Promise(() => {}) }),
 };
 
-/** Signs in to a Claude subscription. */
 export const claudeSignIn: RuntimeSignIn = {
   signIn: (person, signal) =>
     withSignInRuntime(
@@ -39,7 +38,7 @@ export const claudeSignIn: RuntimeSignIn = {
     ),
 };
 
-/** A Claude runtime that keeps its tokens in a folder of its own. */
+/** A Claude runtime that stores its tokens in a private folder. */
 class ClaudeProcess {
   readonly #home: string;
   readonly #env: Record<string, string>;
@@ -48,7 +47,8 @@ class ClaudeProcess {
 
   constructor({ home, env }: RuntimePlace) {
     this.#home = home;
-    // On macOS the tokens go into the keychain, unless the runtime finds no program for that.
+    // On macOS the runtime stores tokens in the keychain if it finds the program for that. With this PATH it finds
+    // none.
     this.#env = { ...env, PATH: home, CLAUDE_CONFIG_DIR: home };
   }
 
@@ -56,7 +56,7 @@ class ClaudeProcess {
     return Promise.race([this.#end.promise, this.#signIn(person)]);
   }
 
-  /** Null when the provider refuses for good. */
+  /** Returns null when the provider refuses the renewal permanently. */
   async renew({ refreshToken = '' }: TokenAnswer): Promise<TokenAnswer | null> {
     const { resolve } = createRequire(import.meta.url);
     const script = join(dirname(resolve('@anthropic-ai/claude-agent-sdk')), 'cli.js');
@@ -87,7 +87,7 @@ class ClaudeProcess {
         env: this.#env,
         cwd: this.#home,
         settingSources: [],
-        // The SDK's own environment has all variables of the application again, and so the person's other accounts.
+        // The SDK would add all variables of the application again, including those with the user's other accounts.
         spawnClaudeCodeProcess: ({ args }) => this.#start(args, this.#env),
       },
     });
@@ -101,7 +101,7 @@ class ClaudeProcess {
   #start(args: string[], env: NodeJS.ProcessEnv) {
     const child = spawn(process.execPath, args, { cwd: this.#home, env, windowsHide: true });
     this.#child = child;
-    child.stdin.on('error', () => {}); // The exit tells.
+    child.stdin.on('error', () => {}); // the exit is reported below
     child.once('exit', () => this.#end.reject(connectionLost('Claude')));
     return child;
   }
@@ -113,7 +113,7 @@ class ClaudeProcess {
   }
 }
 
-/** These methods are in the SDK, but not in its types: another version may lack them. */
+/** Calls a method that the SDK has but does not declare in its types. Another version may lack it. */
 async function call(
   session: Query,
   name: 'claudeAuthenticate' | 'claudeOAuthCallback',

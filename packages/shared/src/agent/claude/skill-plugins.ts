@@ -11,7 +11,10 @@ import { saveSkillNames } from '../interceptor/index.ts';
 
 const log = createLogger('claude');
 
-/** Without a manifest the plugin is named after the workspace's folder, and the runtime refuses a name with a blank. */
+/**
+ * Creates a manifest for the workspace's skills. Without one, the runtime names the plugin after the workspace's
+ * folder, and refuses a name with a space.
+ */
 export function nameWorkspacePlugin({ rootPath, name }: Workspace): void {
   try {
     if (isFolder(getWorkspaceSkillsPath(rootPath))) ensurePluginManifest(rootPath, name);
@@ -21,9 +24,9 @@ export function nameWorkspacePlugin({ rootPath, name }: Workspace): void {
 }
 
 /**
- * The skills of the project, the workspace and the user, as the runtime takes them. It loads a folder as a plugin with
- * all that is in it, also servers and hooks, which it starts: so each plugin is a folder of our own, with nothing but
- * links to the skills.
+ * Returns the skills of the project, the workspace and the user as plugins of the runtime. Each plugin is a new folder
+ * that contains only links to the skills, because the runtime would also start the servers and hooks that it finds in a
+ * plugin's folder.
  */
 export function linkSkillPlugins(
   sessionDir: string,
@@ -31,7 +34,7 @@ export function linkSkillPlugins(
   workingDirectory: string | undefined,
 ): SdkPluginConfig[] {
   const root = join(sessionDir, '.plugins');
-  rmSync(root, { recursive: true, force: true }); // This removes links, not what they lead to.
+  rmSync(root, { recursive: true, force: true }); // removes only the links, not the skills
   const plugins = {
     project: AGENTS_PLUGIN_NAME,
     workspace: extractWorkspaceSlug(workspace.rootPath, workspace.id),

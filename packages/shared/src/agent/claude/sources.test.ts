@@ -49,7 +49,7 @@ test('the first message has the tools of all kinds of servers', async () => {
   expect(answers.sort()).toEqual(['Echo: http', 'Echo: sse', 'Echo: stdio', 'two items']);
 });
 
-test('the summary of an answer that is too long is asked for with what the model wants of it', async () => {
+test("the summary of a long answer is requested with the model's reason for the call", async () => {
   const api = await serve((_, response) => response.end('shoes '.repeat(11_000)));
   const { agent } = await agentWith({ shop: { api: { baseUrl: api.url, authType: 'none' } } });
   const tool = { ...GET, input: { ...GET.input, _displayName: 'Shoes', _intent: 'Find the red ones' } };
@@ -62,7 +62,7 @@ test('the summary of an answer that is too long is asked for with what the model
   expect(asked?.turn?.userText).toContain('goal: "Find the red ones"');
 });
 
-test("a server's token is on no command line, and its address is not filled from the environment", async () => {
+test("a server's token is on no command line, and variables in its address are not expanded", async () => {
   let commandLines: string[] = [];
   const server = await serve((_, response) => {
     commandLines = findProcessesOf(folder);
@@ -81,7 +81,7 @@ test("a server's token is on no command line, and its address is not filled from
   expect(commandLines.join()).not.toContain('k3y');
 });
 
-test("a local server gets the keys that its source gives it, and none of the user's shell", async () => {
+test("a local server gets the keys that its source sets, and none from the user's shell", async () => {
   vi.stubEnv('GITHUB_TOKEN', 'k3y-of-shell');
   onTestFinished(() => void vi.unstubAllEnvs());
   const { mcp } = await startReferenceServer('stdio');
@@ -104,6 +104,6 @@ test.each(['a request', 'the wait for a server'])('Stop ends %s', async (what) =
   provider.use({ when: 'Wait for it', reply: { tool: GET } });
   const events = await readTurn(agent.chat('Wait for it'));
   expect(events.slice(-2)).toMatchObject([{ type: 'status', message: 'Interrupted' }, { type: 'complete' }]);
-  // Before the request's own time limit would.
+  // The stop must close the request before the request's own time limit does.
   await expect.poll(() => isClosed).toBe(true);
 });

@@ -6,10 +6,10 @@ import { createTestAgent, findProcessesOf, historyAt, prepareFakeModel, readTurn
 const provider = await prepareFakeModel();
 afterAll(() => provider.close());
 
-describe('a stop ends the turn at once, and all that it has started', () => {
+describe('a stop ends the turn and all its processes at once', () => {
   const ending = [{ type: 'status', message: 'Interrupted' }, expect.objectContaining({ type: 'complete' })];
 
-  test('during text, of which both sides keep what was said', async () => {
+  test('during a text, and both sides keep the text so far', async () => {
     provider.use({
       when: 'Tell a story',
       reply: { text: 'Once there was a river'.repeat(20), pieces: 50, delayMs: 100 },
@@ -28,20 +28,20 @@ describe('a stop ends the turn at once, and all that it has started', () => {
     ]);
   });
 
-  test('when the runtime has died a moment before, as at the end of the whole application', async () => {
+  test('when the runtime has died just before, as when the whole application ends', async () => {
     provider.use({ when: 'Count slowly', reply: { text: 'one two three'.repeat(20), pieces: 50, delayMs: 100 } });
     const { agent, folder } = createTestAgent();
     const events = await readTurn(agent.chat('Count slowly'), ({ type }) => {
       if (type !== 'text_delta') return;
       endProcessesWith(`ZORVA_SESSION_DIR=${folder}`);
-      // Without a wait: this process must not hear of the death before it writes to the runtime.
+      // Blocks this process, so that it does not notice the runtime's end before it writes to the runtime.
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
       agent.forceAbort();
     });
     expect(events.slice(-2)).toEqual(ending);
   });
 
-  test('during a question, and the log gets none of the source code that the runtime writes then', async () => {
+  test('during a question, and the source code that the runtime then writes is not logged', async () => {
     const log = recordLog('debug');
     provider.use({ when: 'Make it', reply: { tool: { name: 'Bash', input: { command: 'touch made' } } } });
     const { agent } = createTestAgent({ permissionMode: 'ask' });
@@ -52,7 +52,7 @@ describe('a stop ends the turn at once, and all that it has started', () => {
     expect(log.filter(([text]) => text === 'The runtime wrote:')).toEqual([]);
   });
 
-  test('before the runtime has started, and the message is not lost', async () => {
+  test('before the runtime has started, and the message is kept for the next turn', async () => {
     const { agent, folder } = createTestAgent();
     const events = readTurn(agent.chat('Use tabs'));
     agent.forceAbort('redirect');
@@ -66,7 +66,7 @@ describe('a stop ends the turn at once, and all that it has started', () => {
   });
 });
 
-test('a command that was left in the background outlives its turn, and the stop of a later one', async () => {
+test('a background command of an earlier turn survives the stop of a later turn', async () => {
   const { agent, folder } = createTestAgent();
   onTestFinished(() => endProcessesWith(`ZORVA_SESSION_DIR=${folder}`));
   provider.use({

@@ -3,12 +3,12 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import * as z from 'zod';
 
-// The Claude runtime stores a conversation in a folder named after the one it works in, and looks for it only there. When it
-// is given the file instead, it goes on with that conversation in a new file, under the same id.
+// The Claude runtime stores a conversation in a folder that is named after the working folder, and searches only there.
+// If it gets the path of the file instead, it continues the conversation in a new file with the same id.
 
 const CONVERSATION_ID = z.uuid();
 
-/** The file in which the conversation went on last. */
+/** Returns the most recent file of the conversation. */
 export function findStoredConversation(id: string): string | undefined {
   if (!CONVERSATION_ID.safeParse(id).success) return undefined;
   return foldersIn(join(runtimeHome(), 'projects'))
@@ -19,11 +19,11 @@ export function findStoredConversation(id: string): string | undefined {
 }
 
 /**
- * Deletes what the Claude runtime has stored of a conversation: the text, and what belongs to it, such as older versions of
- * files. Other runtimes store nothing there.
+ * Deletes everything that the Claude runtime has stored for a conversation: its text, and data such as older versions
+ * of files. The other runtimes store nothing in this folder.
  */
 export function deleteStoredConversation(id: string): void {
-  if (!CONVERSATION_ID.safeParse(id).success) return; // It comes from a file that anybody can edit.
+  if (!CONVERSATION_ID.safeParse(id).success) return; // the id comes from a file that anybody can edit
   const home = runtimeHome();
   for (const folder of [...foldersIn(home), ...foldersIn(join(home, 'projects'))]) {
     for (const name of [id, `${id}.jsonl`]) rmSync(join(folder, name), { recursive: true, force: true });
@@ -39,6 +39,6 @@ function foldersIn(folder: string): string[] {
     const entries = readdirSync(folder, { withFileTypes: true });
     return entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(folder, name));
   } catch {
-    return []; // The runtime has never run.
+    return []; // the runtime has never run
   }
 }

@@ -10,7 +10,7 @@ const provider = await prepareFakeModel();
 ensureDefaultPermissions();
 afterAll(() => provider.close());
 
-test("in Explore, nothing that a stranger's folder brings along runs", async () => {
+test("in Explore, no program from a stranger's folder runs", async () => {
   const folder = mkdtempSync(join(homedir(), 'cloned-'));
   const mark = join(folder, '..', 'has-run');
   const files = {
@@ -34,7 +34,7 @@ test("in Explore, nothing that a stranger's folder brings along runs", async () 
   symlinkSync('web/src', join(folder, 'link'));
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, stdio: 'ignore' });
   git('init');
-  git('config', 'core.fsmonitor', `touch ${mark}; false`); // as an unpacked archive may have it
+  git('config', 'core.fsmonitor', `touch ${mark}; false`); // an unpacked archive can contain this setting
 
   const commands: [command: string, isRefused: boolean][] = [
     ['git status --short', false],
@@ -46,12 +46,12 @@ test("in Explore, nothing that a stranger's folder brings along runs", async () 
     ['git --help', false],
     ['npm --version', false],
     ['cd rust && cargo --version', true],
-    ['cd link/../../rust && cargo --version', true], // by its letters, that is outside the folder
+    ['cd link/../../rust && cargo --version', true], // read as text, this path is outside the folder
     ['cd pinned && node --version', true],
     ['cd berry && yarn list', true],
     ['cd "$OLDPWD"; npm --version', true],
     ['cd web/src', false],
-    ['yarn --version', true], // the shell is still there
+    ['yarn --version', true], // the shell is still in that folder
   ];
   const calls = commands.map(([command]) => ({ tool: { name: 'Bash', input: { command } } }));
   provider.use({ when: 'Look around', reply: [...calls, { text: 'Done' }] });

@@ -13,11 +13,11 @@ import type { AgentEventStream, BackendConfig } from '../backend/types.ts';
 import { setInterceptorPath } from '../core/claude-options.ts';
 import { ClaudeAgent } from './index.ts';
 
-// For tests: agents on the real runtime, whose model is the fake provider.
+// Agents for tests. They use the real runtime with the fake provider as their model.
 
 const fileFrom = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
-/** Makes a configuration in the home folder, and a connection named "fake". */
+/** Creates a configuration in the home folder, with a connection named "fake". */
 export async function prepareFakeModel(apiKey = 'key-of-fake'): Promise<FakeProvider> {
   setBundledAssetsRoot(fileFrom('../../../../../apps/desktop'));
   setInterceptorPath(fileFrom('../interceptor/preload.ts'));
@@ -38,12 +38,12 @@ let sessionCount = 0;
 
 export interface TestAgent {
   agent: ClaudeAgent;
-  /** The session's folder, in which the runtime works. */
+  /** The session's folder. The runtime works there. */
   folder: string;
   session: SessionPersistentFields;
 }
 
-/** In a workspace of its own. It may do everything, unless the session says otherwise. */
+/** Creates an agent in a new workspace. It may do everything, unless `fields` sets another mode. */
 export function createTestAgent(
   fields: Partial<SessionPersistentFields> = {},
   config: Partial<BackendConfig> = {},
@@ -78,19 +78,19 @@ export async function readTurn(stream: AgentEventStream, onEvent?: (event: Agent
   return events;
 }
 
-/** The command lines of what still runs for the session. */
+/** Returns the command lines of the session's running processes. */
 export function findProcessesOf(folder: string): string[] {
   return readdirSync('/proc').flatMap((pid) => {
     try {
       const environment = readFileSync(`/proc/${Number(pid)}/environ`, 'utf8').split('\0');
       return environment.includes(`ZORVA_SESSION_DIR=${folder}`) ? [readFileSync(`/proc/${pid}/cmdline`, 'utf8')] : [];
     } catch {
-      return []; // It has ended, or is no process.
+      return []; // the process has ended, or the entry is no process
     }
   });
 }
 
-/** What the model sees of the conversation when it is asked this: the end of each message. */
+/** Returns the conversation as the model gets it with the given message: the last text of each message. */
 export function historyAt(provider: FakeProvider, userText: string): string[] {
   const request = provider.requests.findLast(({ turn }) => turn?.userText.includes(userText));
   const block = z.object({ text: z.string().optional(), type: z.string() });

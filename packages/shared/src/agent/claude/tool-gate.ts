@@ -5,15 +5,16 @@ import type { RuntimeHooks } from '../backend/types.ts';
 import { withSlashes } from '../commands/index.ts';
 import type { PreparedInput } from '../core/tool-input.ts';
 
-/** Returns a refusal, or the input with which the tool runs. */
+/** Returns a refusal, or the adjusted input for the tool. */
 type Judge = (toolUseId: string, toolName: string, toolInput: unknown, cwd: string) => Promise<PreparedInput>;
 
-/** In seconds: the user may take as long as that to answer. With more than 2147483 the runtime does not wait at all. */
+/** The time in seconds that the user has for an answer. Above 2147483 the runtime does not wait at all. */
 const LONGEST_QUESTION = 2_000_000;
 
 /**
- * Has every tool call judged before it runs. When the hook that does it fails, the runtime goes on without a judgement:
- * then it asks `canUseTool`, as it does for files that it finds delicate. Only a call that was let through runs.
+ * Judges every tool call before it runs. If the hook fails, the runtime continues without a decision and asks
+ * `canUseTool`, as it also does for some sensitive files. `canUseTool` therefore allows only calls that the hook has
+ * allowed.
  */
 export function createToolGate(
   judge: Judge,
@@ -50,7 +51,7 @@ export function createToolGate(
 
 const callSchema = z.looseObject({ command: z.string() });
 
-/** Before the command is judged: if bash ran another text than that, a harmful one could pass. */
+/** Converts Windows paths before the command is judged, because bash must run exactly the text that was judged. */
 function withReadablePaths(input: unknown): Record<string, unknown> | undefined {
   const call = process.platform === 'win32' ? callSchema.safeParse(input).data : undefined;
   return call && { ...call, command: withSlashes(call.command) };

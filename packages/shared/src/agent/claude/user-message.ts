@@ -3,13 +3,13 @@ import type { SentAttachment } from '../backend/types.ts';
 
 type Block = Exclude<SDKUserMessage['message']['content'], string>[number];
 
-/** The message with what the model has to know in front of it. */
+/** Builds the message for the model. The context comes before the user's text. */
 export function buildSDKUserMessage(
   context: string[],
   text: string,
   attachments: SentAttachment[] = [],
 ): SDKUserMessage {
-  // The runtime would take it for a command, and the model would not get it.
+  // The space keeps the runtime from treating the text as a command, which the model would not receive.
   const ownText = text.startsWith('/') ? ` ${text}` : text;
   return toMessage([
     ...context.map(toTextBlock),
@@ -44,12 +44,15 @@ function toBlocks(attachment: SentAttachment): Block[] {
   return blocks;
 }
 
-/** Any other kind the model gets as a path only. */
+/** The model gets images of other types only as a path. */
 function isReadableImage(mimeType: string): mimeType is 'image/jpeg' | 'image/png' | 'image/gif' | 'image/webp' {
   return ['image/jpeg', 'image/png', 'image/gif', 'image/webp'].includes(mimeType);
 }
 
-/** A resized image keeps the type that it was attached with, and the API refuses one whose content is of another. */
+/**
+ * Detects the type from the content. A resized image keeps the type of the original, and the API refuses an image whose
+ * type is wrong.
+ */
 function findEncoding(base64: string): 'image/png' | 'image/jpeg' | undefined {
   if (base64.startsWith('iVBORw0KGg')) return 'image/png';
   return base64.startsWith('/9j/') ? 'image/jpeg' : undefined;

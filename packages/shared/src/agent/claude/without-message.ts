@@ -1,6 +1,6 @@
 /**
- * The conversation as it was before a message, by the message's id. Returns the id under which the runtime knows it; null
- * when there was nothing before. The folder is the one that the runtime works in.
+ * Returns the id of a conversation that ends before the given message, or null when nothing came before it. `dir` is
+ * the folder in which the runtime works.
  */
 export async function withoutMessage(conversationId: string, messageId: string, dir: string): Promise<string | null> {
   const { forkSession, getSessionMessages } = await import('@anthropic-ai/claude-agent-sdk');

@@ -1,4 +1,4 @@
 import { endProcessesWith } from '../../utils/processes.ts';
 
-// A program of its own, which `guardAgainstCrash` starts.
+// This program is started by `guardAgainstCrash`.
 endProcessesWith(`ZORVA_RUN_ID=${process.env.ZORVA_RUN_ID}`);

@@ -5,14 +5,14 @@ import { createLogger } from '../../utils/index.ts';
 const log = createLogger('agent');
 
 /**
- * When the application dies, the runtime ends by itself and takes its tool servers along, but not what the model's
- * commands have detached. So a shell waits for the end of the pipe that it has from here, and then becomes the program
- * that ends the rest. It has the runtime's mark, and so ends with it.
+ * Ends the model's detached commands when the application crashes. The runtime and its tool servers end by themselves
+ * then. A shell waits until the pipe from this process closes, and is then replaced by a program that ends all
+ * processes with the runtime's mark. The shell has this mark too, so it ends with the runtime.
  */
 export function guardAgainstCrash(mark: Record<string, string>): void {
-  if (process.platform === 'win32') return; // There, no process can be found by its mark.
+  if (process.platform === 'win32') return; // on Windows, processes cannot be found by their mark
   const { command, args } = getToolProgram('after-crash');
-  // A group of its own: a signal from the terminal reaches the application alone.
+  // The shell gets its own process group, so that a signal from the terminal reaches only the application.
   const shell = spawn('/bin/sh', ['-c', 'read -r _; exec "$0" "$@"', command, ...args], {
     env: mark,
     stdio: ['pipe', 'ignore', 'ignore'],

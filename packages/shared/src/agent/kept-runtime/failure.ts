@@ -4,12 +4,12 @@ import { withoutSecrets } from '../../utils/index.ts';
 import { RETRY } from '../errors/definitions.ts';
 import { codeOfAnswer, ERROR_DEFINITIONS, parseError } from '../errors/index.ts';
 
-/** They replace the common ones, some of which speak of another provider. */
+/** Explanations that replace the common ones, because some of those name another provider. */
 export type OwnWords = Partial<Record<ErrorCode, Explanation>>;
 
 export type Explanation = Pick<TypedError, 'code' | 'title' | 'message' | 'retryDelayMs'>;
 
-/** A failure of which it is known what the user is to read. */
+/** An error with an explanation for the user. */
 export class ExplainedError extends Error {
   readonly explanation: Explanation;
 
@@ -23,7 +23,7 @@ export function signInRequired(message: string): Explanation {
   return { code: 'invalid_credentials', title: 'Authentication Required', message };
 }
 
-/** The process has ended while something waited for it. Its text is shown as it is. */
+/** For a process that ended while a request was waiting for it. The user sees this text unchanged. */
 export function connectionLost(runtimeName: string): ExplainedError {
   const message = `Connection to ${runtimeName} lost`;
   return new ExplainedError({ code: 'unknown_error', title: 'Error', message });
@@ -33,7 +33,7 @@ export function explainCode(code: ErrorCode, ownWords: OwnWords): Explanation {
   return ownWords[code] ?? { code, ...ERROR_DEFINITIONS[code] };
 }
 
-/** For a request that the provider has answered with a status of 400 or more. */
+/** Explains a provider's response with a status of 400 or more. */
 export function explainAnswer(answer: { status: number; message: string }, ownWords: OwnWords): Explanation {
   return explainCode(codeOfAnswer(answer), ownWords);
 }

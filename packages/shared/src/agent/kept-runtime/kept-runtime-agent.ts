@@ -22,20 +22,23 @@ interface KeptRuntimeTurn extends TurnRequest {
   events: EventQueue;
   stop: AbortController;
   stopReason?: AbortReason;
-  /** From when it has the message. */
+  /** Set when the runtime receives the message. */
   runtime?: Runtime;
-  /** What a result has set going: a plan's hand-over, a source's activation. Further calls wait for it. */
+  /**
+   * The work that tool results have started, such as submitting a plan or activating a source. Further calls wait for
+   * it.
+   */
   followUp: Promise<void>;
-  /** After a stop: nothing of the runtime is left. */
+  /** Set by a stop. Resolves when all processes of the runtime have ended. */
   stopped?: Promise<void>;
 }
 
-/** Usually it needs a tenth of a second. */
+/** An interrupt usually takes a tenth of a second. */
 const INTERRUPT_LIMIT_MS = 3000;
 const HINTS_LIMIT_MS = 20_000;
 const STOPPED: Verdict = { kind: 'refuse', reason: 'The user has stopped you' };
 
-/** An agent on a runtime that stays between messages: Codex or Copilot. */
+/** An agent on Codex or Copilot. Their runtime keeps running between messages. */
 export class KeptRuntimeAgent<Access> extends BaseAgent {
   readonly #kind: RuntimeKind<Access>;
   readonly #keeper: RuntimeKeeper<Access>;
@@ -71,8 +74,8 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     turn.stopReason = reason;
     turn.stop.abort();
     const interrupted = turn.runtime && within(INTERRUPT_LIMIT_MS, 'no answer', turn.runtime.interrupt());
-    this.toolJudge.refuseQuestions(); // An interrupt waits for them.
-    // It leaves alive what has detached itself.
+    this.toolJudge.refuseQuestions(); // the interrupt waits for these questions
+    // The interrupt does not end detached processes, so the whole runtime ends afterwards.
     turn.stopped = Promise.resolve(interrupted)
       .catch((error: unknown) => log.debug(`${this.#kind.name}: Failed to interrupt turn: ${reasonOf(error)}`))
       .then(() => this.#keeper.end());
@@ -111,7 +114,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     try {
       yield* events.drain();
     } finally {
-      if (this.#turn === turn) await this.abort('internal_error'); // The reader has left in the middle.
+      if (this.#turn === turn) await this.abort('internal_error'); // the caller has stopped reading in the middle of the turn
     }
   }
 
@@ -120,7 +123,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     return runtime ? within(HINTS_LIMIT_MS, 'no answer', runtime.readToolHints(server, tool)) : {};
   }
 
-  /** Never fails. */
+  /** Runs the turn and reports its failure as an event. Never rejects. */
   async #run(turn: KeptRuntimeTurn): Promise<void> {
     const { events } = turn;
     try {
@@ -180,7 +183,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     const isMini = this.isMiniAgent();
     const servers = this.listMcpServers();
     const access = await this.#kind.findAccess(this.config.connectionSlug ?? '').catch(async (error: unknown) => {
-      await this.#keeper.end(); // It has what the user has taken back.
+      await this.#keeper.end(); // the runtime still has the credentials that the user has removed
       throw error;
     });
     return {
@@ -196,7 +199,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   }
 
   #hear(turn: KeptRuntimeTurn, event: AgentEvent): void {
-    // What the model says after a stop, nobody has asked for.
+    // After a stop, only the results of tool calls are still reported.
     if (turn.stopReason && event.type !== 'tool_result') return;
     turn.events.enqueue(event);
     if (event.type !== 'tool_result' || turn.stopReason) return;
@@ -209,7 +212,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     const { server, tool = '' } = parseMcpName(result.toolName ?? '') ?? {};
     if (!result.isError)
       return server === 'session' ? this.handleSessionMcpToolCompletion(tool, result.input) : undefined;
-    // Copilot tells a call of a tool that it does not have, by the name that the tool would have.
+    // Copilot reports a call of a missing tool under the name that the tool would have.
     const sourceSlug = this.getAllSources()
       .map(({ config }) => config.slug)
       .filter(
@@ -224,14 +227,14 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     this.forceAbort('redirect');
   }
 
-  /** A sub-agent may outlive the turn: nobody would see what it does then. */
+  /** Refuses calls after the turn has ended, because a sub-agent can continue and the user would not see its work. */
   async #judge({ name, input }: ToolCall, cwd: string): Promise<Verdict> {
     const turn = this.#turn;
     const isOver = () => !turn || turn !== this.#turn || turn.stop.signal.aborted;
     const requestId = `perm-${randomUUID()}`;
     try {
       await turn?.followUp;
-      // The bridge reads a source's token, and cannot renew it.
+      // The bridge program reads the source's token but cannot renew it.
       await refreshOAuthTokensIfNeeded(
         this.getAllSources().filter(({ config }) => config.type === 'api' && findToolSource(name, [config.slug])),
       );
@@ -246,7 +249,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   }
 
   async #ask(query: LlmQuery, signal?: AbortSignal): Promise<{ text: string; model: string }> {
-    // Copilot has the models of several makers.
+    // Copilot offers models of several providers, but Codex has no Claude models.
     const isForeign = this.#kind.provider === 'openai' && getModelProvider(query.model ?? '') === 'anthropic';
     const model = this.#resolveModel((!isForeign && query.model) || this.config.miniModel || this.getModel());
     const ending = AbortSignal.any([this.#life.signal, ...(signal ? [signal] : [])]);

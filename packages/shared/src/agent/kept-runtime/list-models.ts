@@ -3,13 +3,13 @@ import type { ListedModel, RuntimeKind } from './types.ts';
 import { within } from './waiting.ts';
 
 export interface ListingLimits {
-  /** For the start, and again for the list. */
+  /** The time limit for the start, and again for the list. */
   limitMs: number;
   slowStart: string;
   slowList: string;
 }
 
-/** Asks a runtime that is started for this, and has ended when the answer or the failure comes. */
+/** Starts a runtime, asks it for its models and ends it again. */
 export function listModels<Access>(
   kind: RuntimeKind<Access>,
   connectionSlug: string,

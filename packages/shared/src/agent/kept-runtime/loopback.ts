@@ -5,10 +5,13 @@ import { json } from 'node:stream/consumers';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { toJson } from '../../utils/index.ts';
 
-/** The signal fires when the program that has asked is gone. */
+/** The signal is aborted when the program that sent the request has ended. */
 type Route = (body: unknown, signal: AbortSignal) => Promise<unknown>;
 
-/** Where a runtime's own programs ask this process. Any program and any web page can reach it: only the token counts. */
+/**
+ * A local server for requests from the runtime's own programs. Any program and any web page can reach it, so every
+ * request needs the token.
+ */
 export class Loopback {
   readonly token = randomBytes(24).toString('hex');
   port = 0;
@@ -36,7 +39,7 @@ export class Loopback {
     const gone = new AbortController();
     response.once('close', () => gone.abort());
     const body = await json(request).catch(() => undefined);
-    // By its status alone a hook knows that nobody has judged the call.
+    // The hook needs an error status here to notice that the call was not judged.
     if (body === undefined) return void response.writeHead(400).end();
     const answer = await route(body, gone.signal).catch((error: unknown) => ({ error: reasonOf(error) }));
     response.writeHead(200, { 'Content-Type': 'application/json' }).end(toJson(answer));

@@ -4,7 +4,9 @@ import type { RuntimeMessage } from './types.ts';
 
 const THINKING_TO_EFFORT = { off: 'low', think: 'medium', max: 'high' } as const;
 
-/** Files reach the model as paths, which it opens with its tools. */
+/**
+ * Builds the message for the runtime. It contains the paths of attached files, which the model opens with its tools.
+ */
 export function buildMessage(
   context: string[],
   text: string,

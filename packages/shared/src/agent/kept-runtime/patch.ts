@@ -2,12 +2,12 @@ import { isAbsolute, sep } from 'node:path';
 import type { ChangedFile } from '@zorva-agent/core';
 import type { FileChange, ToolCall } from '../gate/tool-call.ts';
 
-/** The runtimes also obey a header that is indented. */
+/** The header of a file in a patch. It can be indented, because the runtimes accept that too. */
 const HEADER = /^[\s\u0085]*\*\*\*\s*(Add File|Update File|Delete File|Move to)\s*:[\s\u0085]*(.*?)[\s\u0085]*$/is;
 const NO_FILE = '/dev/null';
 const FRAME = /^\s*\*\*\* (?:Begin Patch|End Patch|End of File)\s*$/;
 
-/** A patch is one text for many files. Fails for one of which it is not certain which files it changes. */
+/** Turns a patch for one or more files into a tool call. Throws if it is not certain which files the patch changes. */
 export function toPatchCall(patch: unknown, cwd: string): ToolCall {
   if (typeof patch !== 'string' || /\r(?!\n)/.test(patch)) throw new Error('A patch is text, in whole lines.');
   const changes: FileChange[] = [];
@@ -31,12 +31,12 @@ export function toPatchCall(patch: unknown, cwd: string): ToolCall {
   return { name: 'Edit', input: { changes } };
 }
 
-/** A ".." stays: behind a link, it is for the gate to say where it leads. */
+/** Keeps "..", because the permission check must resolve links first. */
 export function toAbsolute(path: string, cwd: string): string {
   return isAbsolute(path) ? path : `${cwd}${sep}${path.replace(/^\.\//, '')}`;
 }
 
-/** Takes a file of a patch as Codex reports it. */
+/** Converts a changed file from a patch in the form that Codex reports. */
 export function toChangedFile({ path, kind, diff }: FileChange): ChangedFile {
   if (kind.type === 'add') return { kind: 'added', path, diff: diffOfWhole('+', diff) };
   if (kind.type === 'delete') return { kind: 'deleted', path, diff: diffOfWhole('-', diff) };
@@ -45,13 +45,13 @@ export function toChangedFile({ path, kind, diff }: FileChange): ChangedFile {
   return { kind: 'moved', path: kind.move_path, formerPath: path, diff: hunks };
 }
 
-/** Takes Copilot's report of a patch, which looks like the output of `git diff` with absolute paths. */
+/** Reads Copilot's report of a patch, which looks like the output of `git diff` with absolute paths. */
 export function readChangedFiles(report: string): ChangedFile[] {
   return report.split(/^diff --git /m).flatMap((section): ChangedFile[] => {
     const [, before, after = '', rest = ''] = /\n--- a(.*)\n\+\+\+ b(.*)\n([^]*)/.exec(section) ?? [];
     if (before === undefined) return [];
     const hunks = rest.replace(/(?<!\n)\n+$/, '');
-    // Copilot reports an empty line behind the last line break.
+    // Copilot reports an empty line after the last line break.
     const text = hunks.replace(/^@@ .*\n/, '').replace(/^./gm, '');
     if (before === NO_FILE) return [{ kind: 'added', path: after, diff: diffOfWhole('+', text) }];
     if (after === NO_FILE) return [{ kind: 'deleted', path: before, diff: diffOfWhole('-', text) }];
@@ -61,7 +61,10 @@ export function readChangedFiles(report: string): ChangedFile[] {
   });
 }
 
-/** Fewer than three lines of context show that the last hunk includes the empty line behind the last line break. */
+/**
+ * Removes the empty line after the last line break. The last hunk includes it if fewer than three lines of context
+ * follow the last change.
+ */
 function withoutEmptyEnd(hunks: string): string {
   const lines = hunks.split('\n');
   const includesEnd = lines.at(-1) === ' ' && lines.slice(-3, -1).some((line) => /^[-+]/.test(line));
@@ -74,7 +77,7 @@ function withoutEmptyEnd(hunks: string): string {
     .join('\n');
 }
 
-/** All lines of a file as added or removed ones. */
+/** Returns a diff in which every line of the file is added or removed. */
 function diffOfWhole(mark: '+' | '-', text: string): string {
   if (!text) return '';
   const lines = text.replace(/\n$/, '').split('\n');

@@ -5,7 +5,7 @@ import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { makePrivateFolder, removeAbandonedRuntimeFolders } from './private-folders.ts';
 
-test('the folders of an application that has ended are removed, and no others', () => {
+test('removes the folders of an application that has ended, and no others', () => {
   const temporary = (process.env.TMPDIR = mkdtempSync(join(homedir(), 'tmp-')));
   const inUse = basename(makePrivateFolder());
   const abandoned = inUse.replace(String(process.pid), String(spawnSync(process.execPath, ['-v']).pid));

@@ -5,7 +5,7 @@ import { createLogger, isProcessRunning } from '../../utils/index.ts';
 
 const log = createLogger('agent');
 
-// What a runtime writes and nobody is to keep. A folder's name says which process it belongs to.
+// Temporary folders for runtimes whose files must not be kept. The name contains the id of the application's process.
 
 const NAME = /^tolvan-runtime-(\d+)-/;
 
@@ -17,11 +17,11 @@ export function removePrivate(path: string): void {
   try {
     rmSync(path, { recursive: true, force: true, maxRetries: 2 });
   } catch (error) {
-    log.debug(`Cannot remove ${path}:`, error); // Windows keeps what a process has open.
+    log.debug(`Cannot remove ${path}:`, error); // Windows does not delete open files
   }
 }
 
-/** Those of an application that was killed. */
+/** Removes the folders of applications that were killed. */
 export function removeAbandonedRuntimeFolders(): void {
   for (const name of readdirSync(tmpdir())) {
     const pid = Number(NAME.exec(name)?.[1]);

@@ -12,7 +12,7 @@ import type { Conversation, Runtime, RuntimeKind, Verdict } from './types.ts';
 
 const log = createLogger('agent');
 
-/** All that a runtime is started from. A running one takes none of it anew. */
+/** The settings with which a runtime starts. They cannot be changed while it runs. */
 export interface RuntimeSettings<Access> {
   access: Access;
   model: string;
@@ -21,7 +21,7 @@ export interface RuntimeSettings<Access> {
   tools: ToolSettings;
 }
 
-/** The session whose runtime it is. */
+/** The session that uses the runtime. */
 export interface RuntimeOwner extends Pick<Conversation, 'shorten' | 'onSilentServer'> {
   workspaceRoot: string;
   sessionId: string;
@@ -38,10 +38,10 @@ interface Kept {
   conversationId?: string;
 }
 
-/** A runtime holds some hundred megabytes, and starts again in a second. */
+/** An idle runtime uses hundreds of megabytes of memory, and restarts in about a second. */
 const IDLE_LIMIT_MS = 10 * 60_000;
 
-/** Keeps a session's runtime between its turns, and replaces it when it has ended or was started from other settings. */
+/** Keeps a session's runtime running between turns. Starts a new one if it has ended or its settings have changed. */
 export class RuntimeKeeper<Access> {
   readonly #kind: RuntimeKind<Access>;
   readonly #owner: RuntimeOwner;
@@ -54,7 +54,10 @@ export class RuntimeKeeper<Access> {
     this.#owner = owner;
   }
 
-  /** Returns another id than the given one when the runtime has lost that conversation. */
+  /**
+   * Returns a running runtime with the conversation of the given id. The returned id is a new one if the runtime has
+   * lost that conversation.
+   */
   async provide(
     settings: RuntimeSettings<Access>,
     id: string | null,
@@ -64,7 +67,7 @@ export class RuntimeKeeper<Access> {
     const kept = this.#kept;
     const isSame = id && kept?.conversationId === id && kept.settings === JSON.stringify(settings);
     if (isSame && (await kept.process.runtime.isAlive())) return { runtime: kept.process.runtime, conversationId: id };
-    await this.end(); // Two of them would write to one conversation.
+    await this.end(); // two runtimes would write to the same conversation
     signal.throwIfAborted();
     try {
       return await this.#start(settings, id);
@@ -74,7 +77,9 @@ export class RuntimeKeeper<Access> {
     }
   }
 
-  /** A turn has ended. The runtime ends when no other follows for long, but not while a command of its own goes on. */
+  /**
+   * Called at the end of a turn. Ends the runtime after some idle time, unless one of its commands is still running.
+   */
   rest(): void {
     clearInterval(this.#idleTimer);
     const process = this.#kept?.process;
@@ -85,7 +90,7 @@ export class RuntimeKeeper<Access> {
     }, IDLE_LIMIT_MS).unref();
   }
 
-  /** With all that the current turn has started. Resolves when it is gone. */
+  /** Ends the runtime and the processes of the current turn. Resolves when the runtime has ended. */
   end(): Promise<void> {
     clearInterval(this.#idleTimer);
     const kept = this.#kept;
@@ -120,7 +125,8 @@ export class RuntimeKeeper<Access> {
       judge: (call, where = cwd) => judge(call, where),
       shorten,
       onSilentServer(name) {
-        // The next turn's settings will lack this server. That alone is no reason to start the runtime anew.
+        // The next turn's settings will not contain this server. They are adjusted here, so that the runtime does not
+        // restart because of that.
         const { [name]: _, ...servers } = tools.servers;
         tools.servers = servers;
         kept.settings = JSON.stringify(settings);

@@ -5,18 +5,23 @@ import { safeGitEnvironment } from '../core/git-environment.ts';
 import { makePrivateFolder, removePrivate } from './private-folders.ts';
 import type { Runtime, RuntimeKind, RuntimePlace } from './types.ts';
 
-/** The user may have these for a command-line tool, with another account or provider, or without any question. */
+/**
+ * Variables that the user may have set for a command-line tool, with another account, provider or permission setting.
+ */
 const OTHER_SETTINGS = /^(?:CODEX_(?!CA_)|OPENAI_BASE_URL$|COPILOT_(?!API_URL$|DEBUG_GITHUB_API_URL$))/;
 
-/** A runtime with all that it starts. */
+/** A runtime and all processes that it starts. */
 export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
   readonly runtime: Started;
-  /** In the environment of everything that belongs to it. */
+  /** An environment variable that marks all processes of the runtime. */
   readonly mark = { ZORVA_RUN_ID: randomUUID() };
-  /** In that of its tool servers, which inherit nothing from Codex. */
+  /**
+   * The marks of its tool servers. They are passed explicitly, because Codex does not pass on its environment to
+   * servers.
+   */
   readonly serverMark = { ...this.mark, ZORVA_SERVER_OF: this.mark.ZORVA_RUN_ID };
   #ending: Promise<void> | undefined;
-  /** Commands that earlier turns have left in the background. */
+  /** The ids of commands that earlier turns have left in the background. */
   #left: ReadonlySet<number> = new Set();
 
   constructor(create: (place: RuntimePlace) => Started, place: RuntimePlace) {
@@ -25,18 +30,24 @@ export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
     this.runtime = create({ ...place, env });
   }
 
-  /** Something runs besides the runtime and its tool servers: a development server that the user asked for, say. */
+  /**
+   * Checks for processes other than the runtime and its tool servers, such as a development server that the user asked
+   * for.
+   */
   hasRunningCommands(): boolean {
-    if (process.platform === 'win32') return true; // There is no telling, and such a server must not be ended.
+    if (process.platform === 'win32') return true; // they cannot be found on Windows, and a development server must not be ended
     return this.#findCommands().length > 0;
   }
 
-  /** A turn has ended by itself. What still runs then outlives the runtime. */
+  /** Called when a turn has ended without a stop. Its commands that still run will not be ended with the runtime. */
   leaveCommands(): void {
     this.#left = new Set(this.#findCommands());
   }
 
-  /** Everything is told to end before the first wait: the application may be about to exit. */
+  /**
+   * Ends all processes. The signals are sent before the first `await`, because the application may exit right after
+   * this call.
+   */
   end(): Promise<void> {
     if (!this.#ending) {
       endProcessesWith(`ZORVA_RUN_ID=${this.mark.ZORVA_RUN_ID}`, this.#left);
@@ -48,12 +59,12 @@ export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
   #findCommands(): number[] {
     const find = (name: string) => findProcessesWith(`${name}=${this.mark.ZORVA_RUN_ID}`);
     const servers = new Set(find('ZORVA_SERVER_OF').map(({ pid }) => pid));
-    // The runtime itself is this process's child.
+    // The runtime itself is the child of this process.
     return find('ZORVA_RUN_ID').flatMap(({ pid, parent }) => (servers.has(pid) || parent === process.pid ? [] : pid));
   }
 }
 
-/** For work that is no part of a conversation. */
+/** Runs a task on a new runtime that ends afterwards. */
 export async function withPassingRuntime<Access, Value>(
   kind: RuntimeKind<Access>,
   connectionSlug: string,
@@ -64,7 +75,7 @@ export async function withPassingRuntime<Access, Value>(
   return withPassingProcess((place) => kind.create(access, place), work, signal);
 }
 
-/** The runtime sees no project, and nothing of it stays. */
+/** Runs a task on a new process in an empty private folder, which is deleted afterwards. */
 export async function withPassingProcess<Started extends Pick<Runtime, 'kill'>, Value>(
   create: (place: RuntimePlace) => Started,
   work: (runtime: Started) => Promise<Value>,

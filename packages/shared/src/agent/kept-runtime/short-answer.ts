@@ -7,8 +7,8 @@ const TIME_LIMIT_MS = 30_000;
 const ONLY_THE_TEXT = 'Reply with ONLY the requested text. No explanation.';
 
 /**
- * One answer of a model that has no tools: the text may come from anywhere. It has a runtime of its own, so the end of the
- * session's does not take it along. What fails or takes too long is no answer.
+ * Returns one answer of a model without tools, because the prompt can contain text from untrusted sources. Uses a
+ * runtime of its own, which does not end with the session's runtime. Throws when the query fails or takes too long.
  */
 export function getShortAnswer<Access>(
   kind: RuntimeKind<Access>,

@@ -1,10 +1,10 @@
 import { withPassingProcess } from './runtime-process.ts';
 import type { Runtime, RuntimePlace } from './types.ts';
 
-/** The person may have another account in these. What a company's certificates are is no account. */
+/** Variables that can contain another account of the user. Those with a company's certificates are kept. */
 const ACCOUNTS = /^(?:ANTHROPIC|CHATGPT|CLAUDE|CODEX(?!_CA_)|COPILOT|GH|GITHUB|OPENAI)_/i;
 
-/** A runtime that signs somebody in, or renews tokens. It knows no account but the one that it is given. */
+/** Starts a runtime that signs the user in or renews tokens. It has access to no other account. */
 export function withSignInRuntime<Started extends Pick<Runtime, 'kill'>, Value>(
   create: (place: RuntimePlace) => Started,
   work: (runtime: Started) => Promise<Value>,

@@ -7,9 +7,9 @@ import type { Loopback } from './loopback.ts';
 
 type Servers = Record<string, McpServerConfig>;
 
-/** Which tools a session has. */
+/** The external tools of a session. */
 export interface ToolSettings {
-  /** Those of its sources, and the documentation. */
+  /** The servers of its sources, and the documentation server. */
   servers: Servers;
   apiSlugs: string[];
 }
@@ -23,10 +23,13 @@ interface ServerPlace {
   mark: Record<string, string>;
 }
 
-/** Codex hands a server next to nothing of its environment. Ours have to find the application's files. */
+/**
+ * Variables with which our servers find the application's files. They are passed explicitly, because Codex passes on
+ * almost none of its environment.
+ */
 const OWN_VARIABLES = /^(?:TOLVAN_|ZORVA_|XDG_|HOME$|USERPROFILE$|APPDATA$|NODE_EXTRA_CA_CERTS$)/;
 
-/** All servers of a runtime, with the application's own two. Writes what these read. */
+/** Returns all servers of a runtime, including the application's own. Also writes the files that those read. */
 export function prepareToolServers({ servers, apiSlugs }: ToolSettings, place: ServerPlace): Servers {
   const { workspaceRoot, sessionId, listSessionTools, home, loopback, mark } = place;
   const listFile = join(home, 'session-tools.json');

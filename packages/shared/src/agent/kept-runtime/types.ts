@@ -2,47 +2,55 @@ import type { AgentEvent, AgentProvider, McpServerConfig, ModelDefinition, Typed
 import type { LlmQuery } from '../backend/types.ts';
 import type { ToolCall, ToolHints } from '../gate/tool-call.ts';
 
-/** What tells one kind of runtime from the other. `Access` is where it finds its model, and as whom. */
+/**
+ * The differences between the runtimes. `Access` contains the address of the model's server and the credential for it.
+ */
 export interface RuntimeKind<Access> {
-  /** As the system prompt and the user know it. */
+  /** The name in the system prompt and in messages to the user. */
   name: string;
   provider: AgentProvider;
   defaultModel: string;
-  /** Its own folder inside a session's. */
+  /** The name of the runtime's folder inside the session's folder. */
   homeName: string;
-  /** Read anew for every message. Fails when nobody is signed in: the runtime would look for another account. */
+  /**
+   * Called for every message. Rejects if the user is not signed in, because the runtime would otherwise look for
+   * another account.
+   */
   findAccess(connectionSlug: string): Promise<Access>;
-  /** Starts nothing yet. */
+  /** Creates the runtime without starting its process. */
   create(access: Access, place: RuntimePlace): Runtime;
   resolveModel?(model: string): string;
   explain(failure: unknown): TypedError;
 }
 
 export interface RuntimePlace {
-  /** Where it keeps its conversations. */
+  /** The folder in which the runtime stores its conversations. */
   home: string;
   cwd: string;
   env: Record<string, string>;
 }
 
-/** One process. It is started once, and has at most one conversation. */
+/** One process of the runtime. It is started only once and has at most one conversation. */
 export interface Runtime {
-  /** Without a conversation it can only answer and list. */
+  /** Starts the process. Without a conversation, it can only give short answers and list models. */
   start(conversation?: Conversation): Promise<void>;
   isAlive(): Promise<boolean>;
-  /** Goes on with the conversation of that id, or begins one. Returns its id. */
+  /** Continues the conversation with this id, or starts a new one. Returns the conversation's id. */
   open(id: string | null): Promise<string>;
-  /** Resolves at the turn's end, and fails when the turn has. */
+  /** Resolves when the turn has ended, and rejects when it has failed. */
   send(message: RuntimeMessage, tell: Tell): Promise<void>;
   compact(tell: Tell): Promise<void>;
-  /** What the conversation's server says of its tool. */
+  /** Returns what the server declares about its tool, for example that it only reads. */
   readToolHints(server: string, tool: string): Promise<ToolHints>;
-  /** Has the turn end. Resolves when the conversation, as far as it came, is stored. */
+  /** Stops the turn. Resolves when the conversation so far is stored. */
   interrupt(): Promise<void>;
-  /** One answer of a model that has no tools, in place of a conversation. */
+  /** Returns one answer of a model without tools. Cannot be combined with a conversation. */
   answer(query: Required<Pick<LlmQuery, 'prompt' | 'model' | 'systemPrompt'>>): Promise<string>;
   listModels(): Promise<ListedModel[]>;
-  /** Ends it at once, at any stage: what waits for it fails. Resolves when it is gone. */
+  /**
+   * Ends the process at once, also while it starts. Everything that waits for it rejects. Resolves when the process has
+   * ended.
+   */
   kill(): Promise<void>;
 }
 
@@ -52,13 +60,21 @@ export interface Conversation {
   model: string;
   systemPrompt: string;
   servers: Record<string, McpServerConfig>;
-  /** Never fails. `cwd` is where the call runs, when that is not the runtime's folder. */
+  /**
+   * Decides whether a call may run. Never rejects. `cwd` is needed only if the call runs in another folder than the
+   * runtime.
+   */
   judge(call: ToolCall, cwd?: string): Promise<Verdict>;
-  /** What the model gets in place of a long result; null when it can have the result. */
+  /**
+   * Returns a replacement for a tool result that is too long for the model, or null if the result can be used as it is.
+   */
   shorten(call: ToolCall, result: string): Promise<string | null>;
-  /** The server has started, and did not answer in time. */
+  /** Called when a server has started but did not respond in time. */
   onSilentServer(name: string): void;
-  /** Lets a program of the runtime ask this process. It posts JSON to `url`, with `token` as a bearer's. */
+  /**
+   * Lets a program of the runtime send requests to this process. It posts JSON to `url`, with `token` as the bearer
+   * token.
+   */
   serve(path: string, answer: (body: unknown) => Promise<unknown>): { url: string; token: string };
 }
 
@@ -67,7 +83,7 @@ export type Verdict =
   { kind: 'allow'; wasAsked: boolean; updatedInput?: ToolCall['input'] } | { kind: 'refuse'; reason: string };
 
 export interface RuntimeMessage {
-  /** `withImages` also says in words where the images are. */
+  /** With `withImages`, the text also contains the paths of the images. */
   toText(options: { withImages: boolean }): string;
   imagePaths: string[];
   effort: 'low' | 'medium' | 'high';
