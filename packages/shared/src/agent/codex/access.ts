@@ -13,9 +13,9 @@ const log = createLogger('codex');
 export interface CodexAccess {
   connectionSlug: string;
   program: string;
-  /** Absent means OpenAI's own, by the kind of sign-in. */
+  /** Absent means OpenAI's own server for this kind of sign-in. */
   baseUrl?: string;
-  /** As "account/login/start" takes it. Absent for a server that wants none. */
+  /** The parameters of "account/login/start". Absent for a server that needs no sign-in. */
   login?: { type: 'apiKey'; apiKey: string } | ({ type: 'chatgptAuthTokens' } & ChatGptLogin);
 }
 
@@ -48,12 +48,14 @@ export async function findCodexAccess(connectionSlug: string): Promise<CodexAcce
   }
   const apiKey = await getCredentialManager().getLlmApiKey(connectionSlug);
   if (apiKey) return { ...access, login: { type: 'apiKey', apiKey } };
-  // A server of the user's own may want none.
+  // A server of the user's own may need no key.
   if (baseUrl) return access;
   throw new ExplainedError(signInRequired(NO_KEY));
 }
 
-/** `refusedToken` is one that the provider has turned down before its end. */
+/**
+ * Returns a valid ChatGPT token. `refusedToken` is a token that the provider has refused although it has not expired.
+ */
 export async function findChatGptLogin(connectionSlug: string, refusedToken?: string): Promise<ChatGptLogin> {
   const tokens = await getValidChatGptTokens(connectionSlug, refusedToken);
   const chatgptAccountId = tokens?.idToken && readAccountId(tokens.idToken);
@@ -62,11 +64,11 @@ export async function findChatGptLogin(connectionSlug: string, refusedToken?: st
 }
 
 export function readAccountId(idToken: string): string | undefined {
-  // Without it, only a new sign-in brings a better token.
+  // Without an account id, only a new sign-in brings a usable token.
   return claimsSchema.safeParse(readClaims(idToken)).data?.[ACCOUNT_CLAIM].chatgpt_account_id;
 }
 
-/** What a token says of itself; undefined when it is not of the kind that does. */
+/** Returns the claims of a JSON web token, or undefined for a token of another kind. */
 export function readClaims(token: string): unknown {
   try {
     return JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString());

@@ -13,7 +13,7 @@ export interface AppServerOptions {
   cwd: string;
   env: Record<string, string>;
   onNotification(method: string, params: unknown): void;
-  /** Returns the result; undefined for a request that we do not know. */
+  /** Returns the result, or undefined for an unknown request. */
   onRequest(method: string, params: unknown): Promise<object | undefined>;
 }
 
@@ -27,9 +27,12 @@ const messageSchema = z.object({
   error: z.object({ message: z.string() }).optional(),
 });
 
-/** Speaks JSON-RPC with one Codex app-server, a message a line. No message is logged: several carry tokens. */
+/**
+ * Exchanges JSON-RPC messages with a Codex app-server, one message per line. Messages are not logged, because several
+ * contain tokens.
+ */
 export class AppServerClient {
-  /** Resolves, with the reason, when the process is gone. */
+  /** Resolves with the reason when the process has ended. */
   readonly ended: Promise<Error>;
   readonly #child: ChildProcessWithoutNullStreams;
   readonly #options: AppServerOptions;
@@ -42,7 +45,7 @@ export class AppServerClient {
     this.#options = options;
     const child = spawn(program, ['app-server'], { cwd, env: { ...env, FORCE_COLOR: '0' }, windowsHide: true });
     this.#child = child;
-    child.stdin.on('error', () => {}); // The exit tells.
+    child.stdin.on('error', () => {}); // the exit is reported below
     child.stderr.resume();
     readLines(child.stdout, (line) => this.#read(line));
     this.ended = new Promise((resolve) => {
@@ -60,14 +63,14 @@ export class AppServerClient {
     return !this.#endReason;
   }
 
-  /** Comes before every other request. */
+  /** Must be called before every other request. */
   async initialize(): Promise<void> {
     const clientInfo = { name: 'Zorva Agent', title: null, version: '0.3.1' };
     await this.request('initialize', { clientInfo, capabilities: { experimentalApi: true } });
     this.#write({ method: 'initialized', params: {} });
   }
 
-  /** A server that does not answer in time is ended: nobody knows what state it is in. */
+  /** Sends a request. If the server does not respond in time, it is killed, because its state is then unknown. */
   async request(method: string, params: object, limitMs = REQUEST_LIMIT_MS): Promise<unknown> {
     if (this.#endReason) throw this.#endReason;
     const id = String(this.#nextId++);
@@ -108,7 +111,7 @@ export class AppServerClient {
     }
   }
 
-  /** The server waits for ever for an answer that does not come. */
+  /** Always returns a response, because the server would otherwise wait forever. */
   async #answer(method: string, params: unknown): Promise<object> {
     try {
       const result = await this.#options.onRequest(method, params);

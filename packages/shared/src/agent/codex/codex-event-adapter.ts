@@ -14,15 +14,18 @@ type TextComplete = Extract<AgentEvent, { type: 'text_complete' }>;
 const MAX_RESULT_CHARS = 100_000;
 const ACTION_NAMES: Record<string, string> = { listFiles: 'List Files', search: 'Search' };
 
-/** Makes events of what the app-server says of one turn of the session's own thread. */
+/**
+ * Turns the app-server's notifications about one turn into events. Sub-agents, which have threads of their own, are not
+ * included.
+ */
 export class CodexEventAdapter extends BaseEventAdapter {
   readonly #findCall: (id: string) => ToolCall | undefined;
   readonly #completed = new Set<string>();
   #planCount = 0;
-  /** Not every model says whether a text is the turn's answer. */
+  /** A text that may be the turn's answer. Some models do not say whether it is. */
   #unsettledText: TextComplete | undefined;
 
-  /** `findCall` knows a command without the shell's call around it. */
+  /** `findCall` returns a call as the model made it, without the shell around a command. */
   constructor(findCall: (id: string) => ToolCall | undefined) {
     super('codex-event');
     this.#findCall = findCall;
@@ -40,7 +43,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
         this.#completed.delete(notice.item.id);
         return this.#start(notice.item);
       case 'item/completed':
-        if (this.#completed.has(notice.item.id)) return []; // A declined command ends twice.
+        if (this.#completed.has(notice.item.id)) return []; // a declined command is reported as completed twice
         this.#completed.add(notice.item.id);
         return this.#complete(notice.item);
       case 'item/agentMessage/delta':
@@ -55,7 +58,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
       case 'turn/plan/updated':
         return this.#showPlan(notice);
       case 'thread/tokenUsage/updated': {
-        // The cached tokens are among them.
+        // `inputTokens` includes the cached tokens.
         const { last, modelContextWindow } = notice.tokenUsage;
         const { inputTokens, outputTokens, cachedInputTokens: cacheReadTokens } = last;
         const contextWindow = modelContextWindow ?? undefined;
@@ -73,7 +76,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
     }
   }
 
-  /** For a call of which the server says nothing. */
+  /** Shows a refused call that the app-server does not report. */
   showRefused(toolUseId: string, { name, input }: ToolCall, reason: string): AgentEvent[] {
     return this.#settleText([
       this.createToolStart({ toolUseId, toolName: name, input }),
@@ -81,7 +84,10 @@ export class CodexEventAdapter extends BaseEventAdapter {
     ]);
   }
 
-  /** A text whose part in the turn is unknown waits for the next event: before a tool call, it is not the answer. */
+  /**
+   * Holds back a text until the next event if the model did not say whether it is the answer. It is not when a tool
+   * call follows.
+   */
   #settleText(events: AgentEvent[]): AgentEvent[] {
     const [next] = events;
     if (next?.type !== 'tool_start' && next?.type !== 'text_delta' && next?.type !== 'text_complete') return events;
@@ -97,7 +103,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
     return text ? [{ ...text, isIntermediate }] : [];
   }
 
-  /** The pages take texts with one id for one message. */
+  /** Includes the turn, because the pages merge texts that share an id. */
   #textId(itemId: string): string {
     return `${this.currentTurnId}__${itemId}`;
   }
@@ -132,7 +138,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
 
   #startCommand({ id: toolUseId, command: wrapped, cwd, commandActions }: ItemOf<'commandExecution'>): AgentEvent {
     const command = textOf(this.#findCall(toolUseId)?.input.command ?? wrapped);
-    // A line that also does something else is no "Read".
+    // Only a command with a single action may be shown as "Read".
     const action = commandActions.length === 1 ? commandActions[0] : undefined;
     const filePath = action?.type === 'read' && action.path;
     const parsed = parseReadCommand(command);
@@ -189,7 +195,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
     }
   }
 
-  /** The pages show the latest "TodoWrite" as the turn's list. */
+  /** Shows the plan as a call of "TodoWrite", because the pages display the latest one as the turn's task list. */
   #showPlan({ plan, explanation }: Extract<Notice, { method: 'turn/plan/updated' }>): AgentEvent[] {
     if (plan.length === 0) return [];
     const todos = plan.map(({ step: content, status }) =>

@@ -12,9 +12,12 @@ import type { Item, Notice } from './protocol.ts';
 export interface GateOptions {
   cwd: string;
   judge: Conversation['judge'];
-  /** The full names of the MCP tools of these servers, and of those asked for before. */
+  /** Returns the full names of the MCP tools of the matching servers, and those of earlier calls. */
   listMcpTools(isCalled: (server: string) => boolean): Promise<string[]>;
-  /** Codex makes no item of a call that the hook refuses: `call` is given for those. */
+  /**
+   * Called for a refused call. `call` is set when the hook has refused it, because Codex does not report such calls
+   * itself.
+   */
   onRefusal(refusal: { threadId: string; id: string; reason: string; call?: ToolCall }): void;
 }
 
@@ -25,7 +28,7 @@ interface Passed {
 
 const hookSchema = z.object({
   session_id: z.string(),
-  /** The thread of a sub-agent. */
+  /** The thread of a sub-agent, if it made the call. */
   agent_id: z.string().nullish(),
   tool_use_id: z.string(),
   tool_name: z.string(),
@@ -41,12 +44,13 @@ const elicitationSchema = z.object({
 const NOT_JUDGED = 'The call was not judged, and does not run.';
 
 /**
- * Two locks. A hook asks before every call, but when it breaks, Codex goes on. Then Codex asks for an approval, which only
- * a call gets that the hook has let through. The approval also tells what the hook has hidden.
+ * Judges Codex's tool calls in two steps. A hook asks before every call, but Codex continues if the hook fails. Codex
+ * then asks for an approval, which is given only to calls that the hook has allowed. The approval request can also
+ * contain details that the hook did not get, such as the folder.
  */
 export class CodexGate {
   readonly #options: GateOptions;
-  /** Both by thread and call. */
+  /** The keys of both maps consist of the thread and the call's id. */
   readonly #passed = new Map<string, Passed>();
   readonly #running = new Map<string, { threadId: string; item: Item }>();
   #mcpTools: string[] = [];
@@ -58,7 +62,7 @@ export class CodexGate {
   async answerHook(body: unknown): Promise<Verdict> {
     const { session_id, agent_id, tool_use_id: id, tool_name, tool_input } = hookSchema.parse(body);
     const threadId = agent_id ?? session_id;
-    this.#passed.delete(keyOf(threadId, id)); // The provider chooses the ids, and may repeat one.
+    this.#passed.delete(keyOf(threadId, id)); // the provider chooses the ids and may repeat one
     let call = toToolCall(tool_name, tool_input);
     let verdict: Verdict;
     try {
@@ -72,7 +76,7 @@ export class CodexGate {
     return verdict;
   }
 
-  /** Undefined for a request that is none of the gate's. */
+  /** Returns undefined for a request that is not about permissions. */
   async answerRequest(method: string, params: unknown): Promise<object | undefined> {
     if (method === 'mcpServer/elicitation/request') {
       return { action: (await this.#approveMcpCall(params)) ? 'accept' : 'decline', content: null, _meta: null };
@@ -88,7 +92,7 @@ export class CodexGate {
     return { decision: isApproved ? 'accept' : 'decline' };
   }
 
-  /** Of every thread: a sub-agent's calls pass here too. */
+  /** Receives the notifications of all threads, because calls of sub-agents are checked here too. */
   hear(notice: Notice): void {
     if (notice.method !== 'item/started' && notice.method !== 'item/completed') return;
     const { item } = notice;
@@ -99,16 +103,16 @@ export class CodexGate {
     this.#passed.delete(key);
   }
 
-  /** As the model made it. */
+  /** Returns the call as the model made it. */
   findCall(threadId: string, id: string): ToolCall | undefined {
     return this.#passed.get(keyOf(threadId, id))?.call;
   }
 
   async #translate({ name, input }: ToolCall): Promise<ToolCall> {
     if (name === 'apply_patch') return toPatchCall(input.command, this.#options.cwd);
-    // Most tools for sub-agents come with their namespace in front.
+    // Tools for sub-agents usually have a namespace before their name.
     if (!name.startsWith('mcp__')) return { name: name.replace(/^multi_agent_v\d/, ''), input };
-    // The hook has "_" for every other sign in the names of servers and tools.
+    // In the hook's input, "_" replaces every special character in the names of servers and tools.
     const inHook = (known: string) => known.replace(/\W/g, '_');
     const find = () => this.#mcpTools.filter((known) => inHook(known) === name);
     const isCalled = (server: string) => name.startsWith(inHook(`mcp__${server}__`));
@@ -116,7 +120,7 @@ export class CodexGate {
     return { name: find()[0] ?? name, input };
   }
 
-  /** `check` returns what speaks against a call that the hook has let through. */
+  /** Approves a call that the hook has allowed. `check` returns a reason to refuse it anyway, or null. */
   async #approve(threadId: string, id: string, check: (passed: Passed) => Promise<string | null>): Promise<boolean> {
     const passed = this.#passed.get(keyOf(threadId, id));
     const reason = passed ? await check(passed) : NOT_JUDGED;
@@ -128,9 +132,10 @@ export class CodexGate {
     const { cwd } = this.#options;
     const { name, input } = call;
     if (name !== 'Bash' || !named) return NOT_JUDGED;
-    const folder = followLinks(named) ?? named; // A link may lead out of the working folder.
+    const folder = followLinks(named) ?? named; // a link may lead out of the working folder
     if (folder === cwd) return null;
-    // A yes holds for the whole working folder. What passes unasked may depend on what lies in the folder.
+    // The user's "yes" covers the whole working folder. A call that ran without a question may depend on files in its
+    // folder, so it is judged again.
     if (pathStartsWith(folder, cwd)) return wasAsked ? null : this.#objectTo(call, folder);
     return this.#objectTo({
       name,
@@ -141,13 +146,16 @@ export class CodexGate {
   async #checkFiles({ call }: Passed, item: Item | undefined): Promise<string | null> {
     if (item?.type !== 'fileChange') return NOT_JUDGED;
     const actual = { name: 'Edit', input: { changes: item.changes } };
-    // Codex takes a patch out of a shell command, too.
+    // Codex also recognises a patch inside a shell command.
     if (call.name === 'Bash') return this.#objectTo(actual);
     const judged = writeTargets(call).map((path) => resolve(String(path)));
     return writeTargets(actual).every((path) => judged.includes(String(path))) ? null : NOT_JUDGED;
   }
 
-  /** The request names only the server, so all its running calls count. Any other question of a server gets a no. */
+  /**
+   * Checks all running calls of the server, because the request does not say which call it is for. Any other question
+   * from a server is declined.
+   */
   async #approveMcpCall(params: unknown): Promise<boolean> {
     const request = elicitationSchema.safeParse(params).data;
     let hasCall = false;
@@ -157,7 +165,7 @@ export class CodexGate {
       const name = `mcp__${item.server}__${item.tool}`;
       const isApproved = await this.#approve(threadId, item.id, async (passed) => {
         if (passed.call.name === name) return null;
-        // Codex cuts long names, and numbers those that look alike.
+        // Codex shortens long names, and adds numbers to names that would be equal.
         const reason = await this.#objectTo({ name, input: item.arguments });
         if (reason === null) passed.call = { name, input: item.arguments };
         return reason;
@@ -177,13 +185,13 @@ export class CodexGate {
   }
 }
 
-/** Codex calls every shell "Bash", and takes the one in which the user logs in. */
+/** Codex reports every shell as "Bash", but runs the user's login shell. */
 function usesPowerShell(): boolean {
   if (process.platform === 'win32') return true;
   try {
     return /pwsh|powershell/i.test(userInfo().shell ?? '');
   } catch {
-    return false; // A user without an entry has no such shell.
+    return false; // without an entry in the user database, the user has no PowerShell
   }
 }
 

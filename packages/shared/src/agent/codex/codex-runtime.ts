@@ -30,16 +30,19 @@ interface CodexTurn {
   tell: Tell;
   id: Deferred<string>;
   end: Deferred;
-  /** Codex tells of a result before it is in the conversation. The round's token count comes after that. */
+  /**
+   * Resolves when the latest tool result is stored in the conversation. Codex reports a result before it stores it, and
+   * reports the token count afterwards.
+   */
   resultStored?: Deferred;
-  /** Says more than the refusal with which Codex then ends the turn. */
+  /** Explains the failure better than the error with which Codex then ends the turn. */
   signInFailure?: unknown;
 }
 
-/** Also for every resume, which would fall back to a policy that does not ask. */
+/** Sent with every resume too, because Codex would otherwise use a policy that does not ask. */
 const POLICY = { approvalPolicy: 'untrusted', approvalsReviewer: 'user', sandbox: 'danger-full-access' };
 
-/** Another call of the same round may take long. */
+/** Limited, because another call of the same round can take a long time. */
 const STORING_LIMIT_MS = 1000;
 
 export class CodexRuntime implements Runtime {
@@ -48,12 +51,15 @@ export class CodexRuntime implements Runtime {
   #client: AppServerClient | undefined;
   #conversation: Conversation | undefined;
   #gate: CodexGate | undefined;
-  /** For its databases, one of which logs keys and tokens. To resume, it needs none of them. */
+  /**
+   * The folder for Codex's databases. It is deleted at the end, because one of them contains keys and tokens. Codex can
+   * resume a conversation without them.
+   */
   #privateFolder: string | undefined;
   #accessToken: string | undefined;
   #threadId = '';
   #countedTokens = 0;
-  /** By server, as of its first call. Codex itself would start all servers once more to list them. */
+  /** The tools of each server, read at its first call. Codex could list them only by starting all servers again. */
   readonly #tools = new Map<string, { name: string; annotations?: ToolHints }[]>();
   #turn: CodexTurn | undefined;
   #isKilled = false;
@@ -115,14 +121,14 @@ export class CodexRuntime implements Runtime {
     const turn = this.#turn;
     const turnId = turn && (await Promise.race([turn.id.promise, turn.end.promise]));
     if (!turnId) return;
-    // Else the model would read that its plan was never submitted.
+    // Waits until the latest result is stored. Otherwise the model would read later that its plan was never submitted.
     await Promise.race([turn.resultStored?.promise, sleep(STORING_LIMIT_MS)]);
     await this.#request('turn/interrupt', { threadId: this.#threadId, turnId });
     await turn.end.promise;
   }
 
   async answer({ prompt, model, systemPrompt }: Parameters<Runtime['answer']>[0]): Promise<string> {
-    // Without an environment it has no tool that runs or reads anything.
+    // Without an environment, the model has no tools that run commands or read files.
     const withoutTools = { environments: [], config: { web_search: 'disabled', features: { multi_agent: false } } };
     const thread = { ...POLICY, ...withoutTools, model, baseInstructions: systemPrompt, ephemeral: true };
     await this.#openThread('thread/start', thread);
@@ -146,7 +152,7 @@ export class CodexRuntime implements Runtime {
         shortName: displayName.replace(/^GPT-[\d.]+ /, ''),
         description,
         provider: 'openai',
-        contextWindow: 128_000, // The list does not say.
+        contextWindow: 128_000, // the list does not contain it
         supportsThinking: supportedReasoningEfforts.length > 0,
         isDefault,
       }),
@@ -157,7 +163,7 @@ export class CodexRuntime implements Runtime {
   async kill(): Promise<void> {
     this.#isKilled = true;
     this.#client?.kill();
-    if (this.#privateFolder) removePrivate(this.#privateFolder); // The application may not live to see the exit.
+    if (this.#privateFolder) removePrivate(this.#privateFolder); // the application may exit before it notices the end of the process
     await this.#client?.ended;
   }
 
@@ -219,7 +225,7 @@ export class CodexRuntime implements Runtime {
       this.#conversation?.onSilentServer(notice.name);
     }
     const turn = this.#turn;
-    // The end of a sub-agent's thread is not the turn's.
+    // Ignores notifications from the threads of sub-agents, because their end is not the end of the turn.
     if (notice.threadId && notice.threadId !== this.#threadId) return;
     const isRepeated = this.#isRepeatedCount(notice);
     if (!turn) return;
@@ -229,13 +235,13 @@ export class CodexRuntime implements Runtime {
     turn.adapter.adapt(notice).forEach(turn.tell);
     if (notice.method === 'turn/started') turn.id.resolve(notice.turn.id);
     if (notice.method !== 'turn/completed') return;
-    // It has told the same error before, and those that it got over.
+    // Codex has already reported this error, like the errors from which it recovered. Only this one is final.
     const { status, error } = notice.turn;
     if (status !== 'failed') return turn.end.resolve();
     turn.end.reject(turn.signInFailure ?? toFailure(error ?? { message: 'An error occurred' }));
   }
 
-  /** Codex tells the latest call's tokens again when it resumes a thread, and when an account's limits have changed. */
+  /** Codex repeats the latest token count when it resumes a thread and when the account's limits have changed. */
   #isRepeatedCount(notice: Notice): boolean {
     if (notice.method !== 'thread/tokenUsage/updated') return false;
     const { totalTokens } = notice.tokenUsage.total;

@@ -56,7 +56,7 @@ const OWN_WORDS: OwnWords = {
   rate_limited: RATE_LIMITED,
 };
 
-/** What the server knows of failures without a status. */
+/** The server's codes for failures without an HTTP status. */
 const CODES: Record<string, ErrorCode> = {
   unauthorized: 'invalid_api_key',
   usageLimitExceeded: 'billing_error',
@@ -68,7 +68,7 @@ export function parseCodexError(failure: unknown): TypedError {
   return explainFailure(failure, OWN_WORDS);
 }
 
-/** By what the server knows of it. Words count only where it knows nothing. */
+/** Explains a failure by its code or HTTP status. The text is used only if both are missing. */
 export function toFailure({ message: said, codexErrorInfo: info }: TurnError): Error {
   const message = messageOf(said);
   const explain = (explanation: Explanation) => new ExplainedError(explanation, message || said);
@@ -76,9 +76,9 @@ export function toFailure({ message: said, codexErrorInfo: info }: TurnError): E
   if (code) return explain(explainCode(code, OWN_WORDS));
 
   const told = typeof info === 'object' && info ? Object.values(info)[0]?.httpStatusCode : undefined;
-  // Of an answer with status 400 it tells the body alone.
+  // For a response with status 400, Codex reports only the body.
   const status = told ?? (message === said ? Number(/\bstatus:? (\d{3})\b/.exec(said)?.[1]) : 400);
-  // The address may hold any word.
+  // The address is removed, because it can contain any word.
   if (status >= 400) return explain(explainAnswer({ status, message: message.replace(/, url: .*$/s, '') }, OWN_WORDS));
   const isCutOff = /^stream disconnected\b/.test(said);
   return isCutOff ? explain(explainCode('network_error', OWN_WORDS)) : new Error(said);

@@ -6,13 +6,14 @@ import type { CodexAccess } from './access.ts';
 import type { AppServerClient } from './app-server-client.ts';
 import { hookListSchema } from './protocol.ts';
 
-// Codex runs a hook before each call, and takes only exit code 2 for a failure that blocks. The hook hands the question to
-// the gate, and the gate's answer to Codex. It must wait for as long as the user takes.
+// Codex runs a hook before each tool call, and treats only exit code 2 as a failure that blocks the call. The hook
+// sends the call to the gate and returns the gate's answer. It waits without a time limit, because the user may have to
+// answer.
 
-/** It starts in a fraction of Node's time. Most systems but Windows have it. */
+/** Used instead of Node if it exists, because it starts much faster. */
 const CURL = '/usr/bin/curl';
 
-/** The token is not among curl's arguments: every user of the machine can read those. */
+/** The token is not in curl's arguments, because every user of the machine can read those. */
 const CURL_HOOK = `${CURL} -q -sS --fail --noproxy '*' --config /dev/fd/3 --data-binary @- "$ZORVA_GATE_URL" 3<<END || exit 2
 header = "authorization: Bearer $ZORVA_GATE_TOKEN"
 END
@@ -36,13 +37,13 @@ process.stdin.pipe(request);
 const LONGEST_QUESTION = 2_000_000;
 
 const UNWANTED_FEATURES = [
-  // What is typed into a running command passes no hook.
+  // Text that is typed into a running command does not pass the hook.
   'unified_exec',
-  // It would keep our whole environment in a file.
+  // Stores the application's whole environment in a file.
   'shell_snapshot',
-  // It would begin turns that nobody sees.
+  // Starts turns that the user does not see.
   'goals',
-  // They fetch, install or run things past the gate.
+  // These features download, install or run programs without the hook.
   'apps',
   'browser_use',
   'computer_use',
@@ -52,7 +53,7 @@ const UNWANTED_FEATURES = [
   'tool_suggest',
 ];
 
-/** Holds no secret: keys and the sources' servers go over the pipe. */
+/** Writes the configuration without secrets. Keys and the sources' servers are sent through the pipe. */
 export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login }: CodexAccess): Promise<void> {
   const { stringify } = await import('smol-toml');
   const config = {
@@ -60,14 +61,14 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
     model_provider: 'connection',
     model_providers: {
       connection: {
-        name: baseUrl ? 'Compatible' : 'OpenAI', // Of "OpenAI" it asks what only OpenAI can do.
+        name: baseUrl ? 'Compatible' : 'OpenAI', // with the name "OpenAI", Codex sends requests that only OpenAI's own server supports
         base_url: baseUrl,
         requires_openai_auth: login ? true : undefined,
         request_max_retries: 0,
         stream_max_retries: 2,
       },
     },
-    // Else the first thread marks the project as trusted, and obeys its configuration.
+    // Otherwise the first thread marks the project as trusted, and Codex uses the project's configuration.
     projects: Object.fromEntries(withParents(cwd).map((folder) => [folder, { trust_level: 'untrusted' }])),
     shell_environment_policy: { exclude: ['ZORVA_GATE_*'] },
     features: Object.fromEntries(UNWANTED_FEATURES.map((name) => [name, false])),
@@ -78,15 +79,15 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
   atomicWriteFileSync(join(home, 'config.toml'), stringify(config));
 }
 
-/** Returns what the hook needs in the runtime's environment. */
+/** Writes the hook. Returns the environment variables that it needs. */
 export function writeHook(home: string, gate: { url: string; token: string }): Record<string, string> {
   const hasCurl = process.platform !== 'win32' && existsSync(CURL);
   const script = join(home, hasCurl ? 'hook.sh' : 'hook.cjs');
-  // Not bun, which would run what the project's bunfig.toml names.
+  // Node and not bun, because bun would run files that the project's bunfig.toml names.
   const command = [hasCurl ? '/bin/sh' : process.execPath, script].map(quoteForShell).join(' ');
   const hook = {
     type: 'command',
-    // It speaks no TLS, and to read a company's certificates doubles the time that Node takes to start.
+    // The hook does not use TLS. Reading a company's certificates would double Node's start time.
     command: `/usr/bin/env NODE_EXTRA_CA_CERTS= ${command}`,
     commandWindows: `& ${command}`,
     timeout: LONGEST_QUESTION,
@@ -96,14 +97,14 @@ export function writeHook(home: string, gate: { url: string; token: string }): R
   return { ZORVA_GATE_URL: gate.url, ZORVA_GATE_TOKEN: gate.token };
 }
 
-/** What Codex reads as the hook's answer. */
+/** Returns the hook's answer in the form that Codex reads. */
 export function toHookOutput(verdict: Verdict): object {
   if (verdict.kind === 'allow') return {};
   const decision = { permissionDecision: 'deny', permissionDecisionReason: verdict.reason || 'Refused' };
   return { hookSpecificOutput: { hookEventName: 'PreToolUse', ...decision } };
 }
 
-/** A hook that is not trusted is skipped without a word. */
+/** Marks the hook as trusted, because Codex skips other hooks without a message. */
 export async function trustHook(client: AppServerClient, home: string): Promise<void> {
   const find = async () => {
     const { data } = hookListSchema.parse(await client.request('hooks/list', { cwds: [home] }));
@@ -120,7 +121,7 @@ export async function trustHook(client: AppServerClient, home: string): Promise<
   }
 }
 
-/** For the shell that Codex uses: PowerShell on Windows. */
+/** Quotes a word for the shell that Codex uses, which is PowerShell on Windows. */
 export function quoteForShell(word: string): string {
   return `'${word.replaceAll("'", process.platform === 'win32' ? "''" : "'\\''")}'`;
 }

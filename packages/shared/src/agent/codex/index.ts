@@ -5,7 +5,7 @@ import { findCodexAccess, type CodexAccess } from './access.ts';
 import { CodexRuntime } from './codex-runtime.ts';
 import { parseCodexError } from './errors.ts';
 
-/** What older versions have stored, and the models' short names. */
+/** Model ids that older versions have stored, with the short names of the current models. */
 const LEGACY_MODELS = new Map([
   ['codex', 'Codex'],
   ['codex-mini', 'Codex Mini'],

@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { fileChangesSchema } from '../gate/tool-call.ts';
 
-// What we read of the app-server's messages.
+// The parts of the app-server's messages that the application reads.
 
 const text = z.string();
 const texts = z.array(text).catch([]);
@@ -32,7 +32,7 @@ const itemSchema = z.discriminatedUnion('type', [
   item('collabAgentToolCall', {
     tool: text,
     prompt: text.nullish(),
-    /** By the sub-agents' threads, with what each has answered. */
+    /** The answers of the sub-agents, by their threads. */
     agentsStates: z.record(text, z.object({ message: text.nullish() })).catch({}),
   }),
   item('contextCompaction', {}),
@@ -77,7 +77,7 @@ export type Item = z.infer<typeof itemSchema>;
 export type Notice = z.infer<typeof noticeSchema>;
 export type TurnError = z.infer<typeof turnErrorSchema>;
 
-/** Undefined for the many that mean nothing to us. */
+/** Returns undefined for notifications that the application does not use. */
 export function readNotice(method: string, params: unknown): Notice | undefined {
   return noticeSchema.safeParse({ ...record.parse(params), method }).data;
 }

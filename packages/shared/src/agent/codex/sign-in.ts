@@ -10,7 +10,7 @@ import { deferred } from '../kept-runtime/waiting.ts';
 import { getCodexPath, readAccountId, readClaims } from './access.ts';
 import { AppServerClient } from './app-server-client.ts';
 
-/** The tokens go into a file of the private folder, not into the system's keychain. */
+/** Stores the tokens in a file of the private folder instead of the system's keychain. */
 const CONFIG = `cli_auth_credentials_store = "file"
 features = { plugins = false }
 analytics = { enabled = false }
@@ -23,12 +23,11 @@ const accountSchema = z.object({ account: z.unknown() });
 const expirySchema = z.object({ exp: z.number() });
 const authSchema = z.object({ tokens: z.object({ id_token: text, access_token: text, refresh_token: text }) });
 
-/** Signs in to a ChatGPT account. */
 export const codexSignIn: RuntimeSignIn = {
   signIn({ open }, signal) {
     const work = async (server: SignInServer) => {
       const authUrl = await server.beginSignIn();
-      // A cancelled sign-in does not wait for the browser to open.
+      // If the sign-in is cancelled, it must not wait until the browser has opened.
       await Promise.race([open(authUrl), server.completed]);
       const { success, error } = await server.completed;
       if (!success) throw new Error(error ?? 'Codex does not say why');
@@ -39,13 +38,13 @@ export const codexSignIn: RuntimeSignIn = {
 
   renew(tokens) {
     const { accessToken: access_token, refreshToken: refresh_token, idToken: id_token = '' } = tokens;
-    // Without the account's id, Codex takes the tokens for those of another account.
+    // Without the account's id, Codex assumes that the tokens belong to another account.
     const stored = { id_token, access_token, refresh_token, account_id: readAccountId(id_token) };
     const auth = { auth_mode: 'chatgpt', tokens: stored, last_refresh: new Date() };
     const work = async (server: SignInServer) => {
       if (!(await server.refresh())) return null;
       const renewed = server.readTokens();
-      // Codex keeps quiet about a provider that is out of reach.
+      // Codex does not report that the provider cannot be reached.
       if (renewed.accessToken === access_token) throw new Error('The provider cannot be asked now');
       return renewed;
     };
@@ -53,7 +52,7 @@ export const codexSignIn: RuntimeSignIn = {
   },
 };
 
-/** A Codex app-server that keeps its tokens in a folder of its own. */
+/** A Codex app-server that stores its tokens in a private folder. */
 class SignInServer {
   readonly #authFile: string;
   readonly #client: AppServerClient;
@@ -75,12 +74,12 @@ class SignInServer {
     void this.#client.ended.then(this.#completed.reject);
   }
 
-  /** The browser has come back, and the tokens are there or refused. */
+  /** Resolves when the user has finished in the browser. The tokens are then stored, or the sign-in has failed. */
   get completed(): Promise<z.infer<typeof completedSchema>> {
     return this.#completed.promise;
   }
 
-  /** Returns the address at which the person signs in. */
+  /** Returns the address of the sign-in page. */
   async beginSignIn(): Promise<string> {
     try {
       await this.#client.initialize();
@@ -92,7 +91,7 @@ class SignInServer {
     }
   }
 
-  /** False when the provider refuses for good. */
+  /** Returns false when the provider refuses the renewal permanently. */
   async refresh(): Promise<boolean> {
     await this.#client.initialize();
     const { account } = accountSchema.parse(await this.#client.request('account/read', { refreshToken: true }));

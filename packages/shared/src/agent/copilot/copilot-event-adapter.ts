@@ -12,32 +12,35 @@ import { FILE_TOOLS, translateCall } from './tool-calls.ts';
 type DataOf<Type> = Extract<SessionEvent, { type: Type }>['data'];
 type Returned = NonNullable<DataOf<'tool.execution_complete'>['result']>;
 
-/** Codes that say no more than that the call has failed. */
+/** Error codes that only say that the call has failed. */
 const PLAIN_FAILURES = ['denied', 'failure'];
 
-/** What the runtime puts around a refusal of ours, and behind a command's output. */
+/** Texts that the runtime adds to refusals and to the output of commands. */
 const REFUSAL_PREFIX = /^Denied by preToolUse hook: /;
 const IN_BACKGROUND =
   /<command (?:started in (?:detached )?background )?with shellId: (\S+?)(?:>| is still running\b[^>]*>)$|^Agent started in background with agent_id: ([\w-]+)/;
 const SHELL_NOTE = /\n?<shellId: \S+ completed with exit code -?\d+>$/;
 
-/** Makes events of what the runtime says of one turn. A sub-agent shows as its "Task" call, with its own calls under it. */
+/**
+ * Turns the runtime's messages about one turn into events. A sub-agent appears as its "Task" call, which contains the
+ * sub-agent's own calls.
+ */
 export class CopilotEventAdapter extends BaseEventAdapter {
   readonly #cwd: string;
-  /** The calls that have left something in the background, by its id. */
+  /** The calls that have left a task in the background, by the task's id. */
   readonly #background = new Map<string, string>();
-  /** What commands have put out so far, by their calls. */
+  /** The output of commands so far, by their call ids. */
   readonly #outputs = new Map<string, string>();
 
   constructor(cwd: string) {
     super('copilot-event');
     this.#cwd = cwd;
-    this.currentTurnId = randomUUID(); // The runtime's own begin at "0" for every message.
+    this.currentTurnId = randomUUID(); // the runtime's own turn ids start at "0" for every message
   }
 
   /**
-   * The model will go on when something in the background has ended: a sub-agent, or a command that took longer than its
-   * call waits. A command that was started as "async" does not count, because it may be a server.
+   * The model will continue when a background task has ended: a sub-agent, or a command that took longer than its call
+   * waits. Commands that were started as "async" do not count, because they can be servers.
    */
   get isModelWaiting(): boolean {
     return [...this.#background.values()].some((toolUseId) => this.toolCalls.get(toolUseId)?.input.mode !== 'async');
@@ -48,7 +51,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     switch (event.type) {
       case 'assistant.message_delta': {
         const { deltaContent: text, messageId, parentToolCallId } = event.data;
-        // A session has one text that streams.
+        // Only the text of the main agent is streamed.
         return text && !parentToolCallId ? [{ type: 'text_delta', text, turnId: this.#textId(messageId) }] : [];
       }
       case 'assistant.message': {
@@ -79,7 +82,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
         return this.#endTask(id, event.type === 'subagent.failed');
       }
       case 'assistant.usage': {
-        // The cached tokens are among them.
+        // `inputTokens` includes the cached tokens.
         const { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens, parentToolCallId } = event.data;
         if (!inputTokens || parentToolCallId) return [];
         const usage = { inputTokens, outputTokens, cacheReadTokens, cacheCreationTokens: cacheWriteTokens };
@@ -110,7 +113,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     }
   }
 
-  /** The pages take texts with one id for one message. */
+  /** Includes the turn, because the pages merge texts that share an id. */
   #textId(messageId: string): string {
     return `${this.currentTurnId}__${messageId}`;
   }
@@ -128,7 +131,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     try {
       return translateCall({ ...data, toolArgs: data.arguments }, this.#cwd);
     } catch {
-      return { name: data.toolName, input: {} }; // The gate refuses it, and the result says why.
+      return { name: data.toolName, input: {} }; // the gate refuses this call, and the result contains the reason
     }
   }
 
@@ -142,7 +145,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     }
     if (!taskId || toolName !== 'Task') return [];
     this.#background.set(taskId, toolUseId);
-    return [{ type: 'task_backgrounded', taskId: toolUseId, ...common }]; // The model has named it, maybe like another.
+    return [{ type: 'task_backgrounded', taskId: toolUseId, ...common }]; // the call's id, because the model chooses the task's id and may repeat it
   }
 
   #noteOutput(toolUseId: string | undefined, output: string): AgentEvent[] {
@@ -157,7 +160,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
   }
 
   #finish({ toolCallId, success, result, error, shellExecution }: DataOf<'tool.execution_complete'>): AgentEvent {
-    // To the runtime a command has succeeded when it has run.
+    // The runtime reports success for every command that has run, even if the command failed.
     const exitCode = shellExecution?.exitCode;
     const isError = !success || Boolean(exitCode);
     const code = error?.code && !PLAIN_FAILURES.includes(error.code) ? `[${error.code}] ` : '';
@@ -171,7 +174,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
 
   #readText(toolUseId: string, { content = '', contents, detailedContent }: Partial<Returned> = {}): string {
     const { toolName = '' } = this.toolCalls.get(toolUseId) ?? {};
-    if (FILE_TOOLS.includes(toolName)) return content.replace(SHELL_NOTE, ''); // The details are a diff.
+    if (FILE_TOOLS.includes(toolName)) return content.replace(SHELL_NOTE, ''); // `detailedContent` is a diff
     if (contents?.some(({ type }) => type === 'image')) return textOfBlocks(contents);
     return (detailedContent || content).replace(SHELL_NOTE, '');
   }
@@ -180,7 +183,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     const { toolName, input } = this.toolCalls.get(toolUseId) ?? {};
     if (toolName === 'Read') {
       if (returned?.binaryResultsForLlm?.length) return { result: '[image]', fileResult: { kind: 'picture' } };
-      return text.startsWith('%PDF-') ? {} : this.describeLines(toolUseId, text); // The runtime reads a PDF as text.
+      return text.startsWith('%PDF-') ? {} : this.describeLines(toolUseId, text); // the runtime returns a PDF as text
     }
     const files = input?.changes ? readChangedFiles(returned?.detailedContent ?? '') : [];
     return files.length > 0 ? { fileResult: { kind: 'changes', files } } : {};

@@ -7,13 +7,16 @@ import { pinArguments, translateCall, type CopilotCall } from './tool-calls.ts';
 
 const log = createLogger('copilot');
 
-/** For every session. What a project brings along runs nothing, and neither does a call that no hook has allowed. */
+/**
+ * The options of every session. They prevent that programs of a project run, and refuse every call that the hook has
+ * not allowed.
+ */
 export const LOCKED = {
   enableFileHooks: false,
   enableConfigDiscovery: false,
-  // It starts the language servers that the project's ".github/lsp.json" names.
+  // This tool starts the language servers that the project's ".github/lsp.json" names.
   excludedTools: ['lsp'],
-  // The runtime would call on it by itself, with the user's account, though it is none of the session's sources.
+  // The runtime would use this server with the user's account, although the session has no such source.
   disabledMcpServers: ['github-mcp-server'],
   onPermissionRequest: () => ({ kind: 'reject' }),
 } satisfies SessionConfig;
@@ -23,26 +26,35 @@ export interface CopilotGate {
   hear(event: SessionEvent): void;
 }
 
-/** The hook decides. Before most calls of a sub-agent the runtime asks once more, and gets the same decision. */
+/**
+ * Judges every call in a hook. The runtime also asks for permission before most calls of a sub-agent, and gets the same
+ * decision.
+ */
 export function createGate(
   { judge, shorten }: Pick<Conversation, 'judge' | 'shorten'>,
   getSession: () => CopilotSession | undefined,
 ): CopilotGate {
-  /** What the hook has let through since the user's message. The hook does not know the calls' ids. */
+  /**
+   * The calls that the hook has allowed since the user's latest message. They are compared by content, because the hook
+   * does not get their ids.
+   */
   const passed = new Set<string>();
   const running = new Map<string, string>();
 
-  /** A hook calls an MCP tool "<server>-<tool>", and both names may hold hyphens. */
+  /**
+   * In the hook's input, an MCP tool is named "<server>-<tool>". Both parts can contain hyphens, so the runtime's list
+   * is needed.
+   */
   async function translate({ toolName, toolArgs }: CopilotCall, cwd: string): Promise<ToolCall> {
     const list = toolName.includes('-') ? await getSession()?.rpc.tools.getCurrentMetadata() : undefined;
     const { mcpServerName, mcpToolName } = list?.tools?.find(({ name }) => name === toolName) ?? {};
     const call = translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }, cwd);
-    // Only the pages have one name for every shell.
+    // The permission check must know which shell runs the command. Only the pages use one name for all shells.
     return toolName === 'powershell' ? { ...call, name: 'PowerShell' } : call;
   }
 
   const hooks: SessionConfig['hooks'] = {
-    // It must not throw: the SDK takes that for "no opinion".
+    // Must not throw, because the SDK would treat that as "no decision".
     async onPreToolUse(input) {
       try {
         const call = await translate(input, input.workingDirectory);

@@ -18,19 +18,19 @@ import { whileAlive } from './while-alive.ts';
 
 const log = createLogger('copilot');
 
-/** The SDK's types leave the hints out. */
+/** Reads the hints too, which are missing in the SDK's types. */
 const toolListSchema = z.object({ tools: z.array(z.object({ name: z.string(), annotations: toolHintsSchema })) });
 
 const LAST_CHANCE_MS = 1000;
 
-/** A longer result the runtime puts into a file before our hook sees it. It would be too long for a summary, too. */
+/** The runtime writes longer results to a file before our hook gets them. They would also be too long to summarize. */
 const MAX_RESULT_BYTES = 400_000;
 
 export class CopilotRuntime implements Runtime {
   readonly #id = randomUUID();
   readonly #token: string;
   readonly #place: RuntimePlace;
-  /** Fails when the process is gone. */
+  /** Rejects when the process has ended. */
   readonly #life = deferred<never>();
   #client: CopilotClient | undefined;
   #conversation: Conversation | undefined;
@@ -38,7 +38,7 @@ export class CopilotRuntime implements Runtime {
   #gate: CopilotGate | undefined;
   #takesEffort = Promise.resolve(false);
   #effort: RuntimeMessage['effort'] | undefined;
-  /** Of the latest turn: the runtime has taken its message. */
+  /** Resolves when the runtime has accepted the latest turn's message. */
   #sent: Promise<unknown> = Promise.resolve();
   #allTold = Promise.resolve();
   #isListening = false;
@@ -58,14 +58,14 @@ export class CopilotRuntime implements Runtime {
       workingDirectory: cwd,
       baseDirectory: home,
       logLevel: 'error',
-      // Commands do not inherit this variable. They would inherit the option `gitHubToken`.
+      // Commands do not inherit this variable, but they would inherit a token in the option `gitHubToken`.
       env: { ...env, COPILOT_GITHUB_TOKEN: this.#token },
     });
     this.#client = client;
     const started = client.start().catch((error: unknown) => {
       throw new ExplainedError(NOT_FOUND, reasonOf(error));
     });
-    // The SDK starts the process a while later: a kill meanwhile finds nothing.
+    // The SDK starts the process after a delay, so `kill` may have found no process to end.
     void started.then(() => (this.#isKilled ? client.forceStop() : undefined)).catch(() => {});
     await Promise.race([started, this.#life.promise]);
     if (conversation) this.#takesEffort = this.#findWhetherThinks(conversation.model);
@@ -100,7 +100,7 @@ export class CopilotRuntime implements Runtime {
         }),
         tools: ['*'],
       })),
-      // A source may bear the name of a built-in server, and then takes its place.
+      // A source can have the name of a built-in server, which it then replaces.
       disabledMcpServers: LOCKED.disabledMcpServers.filter((name) => !(name in servers)),
       largeOutput: { maxSizeBytes: MAX_RESULT_BYTES, outputDirectory: this.#place.home },
     };
@@ -187,8 +187,9 @@ export class CopilotRuntime implements Runtime {
   }
 
   /**
-   * The runtime waits a minute for a server that does not answer, and offers no tools before. Once such a program has
-   * ended, and a second one that it starts, it goes on. Where there is no ending them, this turn is without tools.
+   * Lets the turn start without the servers that do not respond. The runtime would wait a minute for them and offer no
+   * tools until then. It continues earlier if the server's process ends, also after it was restarted once. If the
+   * processes cannot be ended, this turn has no tools.
    */
   async #leaveSilentServers(isWaiting: () => boolean): Promise<void> {
     const { mcp } = this.#requireSession().rpc;
@@ -209,7 +210,7 @@ export class CopilotRuntime implements Runtime {
     return this.#session;
   }
 
-  /** A model that takes no effort refuses one. */
+  /** Checks whether the model supports a reasoning effort, because other models refuse the setting. */
   async #findWhetherThinks(model: string): Promise<boolean> {
     try {
       return (await this.listModels()).some(({ id, supportsThinking }) => id === model && supportsThinking);
@@ -224,7 +225,8 @@ export class CopilotRuntime implements Runtime {
     this.#isListening = true;
     const unsubscribe = this.#requireSession().on((event) => {
       this.#gate?.hear(event);
-      // One after the other: a command's output must not overtake the word that it runs in the background.
+      // Reports the events in order, because a command's output must not arrive before the event that the command runs
+      // in the background.
       for (const told of adapter.adapt(event))
         this.#allTold = this.#allTold.then(async () => {
           tell(told.type === 'shell_backgrounded' ? await this.#describeShell(told) : told);
@@ -237,14 +239,20 @@ export class CopilotRuntime implements Runtime {
     };
   }
 
-  /** When a command in the background ends, the runtime has the model go on. Between two turns nobody would see that. */
+  /**
+   * Stops the model between two turns. The runtime lets it continue when a background command ends, but no window would
+   * show its work.
+   */
   #stayQuiet(session: CopilotSession): void {
     session.on('system.notification', () => {
       if (!this.#isListening) void session.rpc.interruptMainTurn({}).catch(() => {});
     });
   }
 
-  /** Of a detached command, the output is only in a file. Its number is not told: each session counts from 0. */
+  /**
+   * Adds the file with the output of a detached command. Replaces the command's number by the call's id, because each
+   * session counts from 0.
+   */
   async #describeShell(event: Extract<AgentEvent, { type: 'shell_backgrounded' }>): Promise<AgentEvent> {
     const list = await this.#session?.rpc.tasks.list().catch(() => undefined);
     const shell = list?.tasks.find(({ id }) => id === event.shellId);
@@ -254,7 +262,7 @@ export class CopilotRuntime implements Runtime {
   async #runTurn(tell: Tell, send: (session: CopilotSession) => Promise<unknown>): Promise<void> {
     const end = deferred();
     let failure: Error | undefined;
-    // It takes the message when the servers have started.
+    // The runtime accepts the message only after the tool servers have started.
     let isWaiting = true;
     const impatience = setTimeout(() => {
       this.#leaveSilentServers(() => isWaiting).catch((error: unknown) =>
@@ -268,9 +276,9 @@ export class CopilotRuntime implements Runtime {
     const unsubscribe = this.#listen(tell, (event, adapter) => {
       if (event.type === 'user.message') stopWaiting();
       if (event.type === 'session.error') failure = mapSessionError(event.data);
-      // What was idle before is the turn before.
+      // Before the message is accepted, an idle event belongs to the previous turn.
       if (isWaiting && !failure) return;
-      // The session is idle only when the commands in the background have ended, too.
+      // "session.idle" comes only after all background commands have ended, so "assistant.idle" can end the turn too.
       if (event.type === 'session.idle' || (event.type === 'assistant.idle' && !adapter.isModelWaiting)) end.resolve();
     });
     try {

@@ -47,7 +47,7 @@ interface FailedSession {
   statusCode?: number;
 }
 
-/** By the runtime's name for a failure without a status. */
+/** The runtime's names for failures without an HTTP status. */
 const CODES: Record<string, ErrorCode> = {
   authentication: 'invalid_api_key',
   authorization: 'invalid_api_key',
@@ -62,7 +62,7 @@ export function parseCopilotError(failure: unknown): TypedError {
   return explainFailure(hasNoModels ? new ExplainedError(NO_MODELS, reason) : failure, OWN_WORDS);
 }
 
-/** The runtime quotes the provider's whole answer, as JSON and with all its headers. */
+/** Replaces the runtime's message, because it contains the provider's whole response with all headers. */
 export function toListingFailure(failure: unknown): unknown {
   const status = /"kind":"http","status":(\d+)/.exec(reasonOf(failure))?.[1];
   if (!status) return failure;
@@ -70,13 +70,14 @@ export function toListingFailure(failure: unknown): unknown {
   return new ExplainedError(explanation, `${explanation.message} (HTTP ${status})`);
 }
 
-/** By what the runtime knows of it. Words count only where it knows nothing. */
+/** Explains a failure by its HTTP status or type. The text is used only if both are unknown. */
 export function mapSessionError({ errorType, message, statusCode }: FailedSession): Error {
   const status = statusCode ?? Number(/^Execution failed: (\d{3})\b/.exec(message)?.[1]);
   const code = CODES[errorType];
   const known = status >= 400 ? explainAnswer({ status, message }, OWN_WORDS) : code && explainCode(code, OWN_WORDS);
   if (!known) return new Error(message);
-  // The runtime's own words for the user say more. Others are for those who know the runtime.
+  // The runtime's message explains more if it is written for users. A message that starts with "Execution failed" is
+  // not.
   const isForUser = message && !message.startsWith('Execution failed');
   return new ExplainedError(isForUser ? { ...known, message } : known, message || known.message);
 }

@@ -5,7 +5,7 @@ import type { ListedModel, RuntimeKind } from '../kept-runtime/types.ts';
 import { CopilotRuntime } from './copilot-runtime.ts';
 import { NOT_SIGNED_IN, parseCopilotError } from './errors.ts';
 
-/** Its access is the token of a GitHub account, which does not end. */
+/** `Access` is the token of a GitHub account, which does not expire. */
 export const copilot: RuntimeKind<string> = {
   name: 'GitHub Copilot',
   provider: 'copilot',

@@ -10,7 +10,7 @@ import { deferred } from '../kept-runtime/waiting.ts';
 import { LOCKED } from './copilot-gate.ts';
 import { whileAlive } from './while-alive.ts';
 
-/** Signs in to GitHub. The token has no end. */
+/** Signs in to GitHub. The token does not expire. */
 export const copilotSignIn: RuntimeSignIn = {
   signIn: ({ open }, signal) => withSignInRuntime(startRuntime, (runtime) => runtime.signIn(open), signal),
 };
@@ -25,7 +25,7 @@ function startRuntime(place: RuntimePlace) {
     },
     async kill() {
       life.reject(connectionLost('Copilot'));
-      // The SDK starts the process a while later: a stop before that finds nothing.
+      // The SDK starts the process after a delay. Before that, there is nothing to stop.
       const client = await started.catch(() => undefined);
       await client?.forceStop();
     },
@@ -33,7 +33,7 @@ function startRuntime(place: RuntimePlace) {
 }
 
 async function startClient({ home, env }: RuntimePlace): Promise<CopilotClient> {
-  // Else the runtime puts the token into the system's keychain, or drops it where there is none.
+  // Stores the token in a file. Otherwise the runtime stores it in the system's keychain, or loses it if there is none.
   atomicWriteFileSync(join(home, 'settings.json'), JSON.stringify({ storeTokenPlaintext: true }));
   const { CopilotClient } = await import('@github/copilot-sdk');
   const client = new CopilotClient({
@@ -52,17 +52,17 @@ async function signIn(client: CopilotClient, open: Person['open']) {
   let step = await login.advance({ flowId });
   while (step.kind !== 'completed' && step.kind !== 'error') step = await login.advance({ flowId });
   if (step.kind === 'error') throw new Error(step.message);
-  // It may also list the account of GitHub's own command-line tool.
+  // The list may also contain the account of GitHub's own command-line tool.
   const users = await client.rpc.account.getAllUsers();
   const accessToken = users.find(({ authInfo }) => authInfo.type === 'user')?.token;
   if (!accessToken) throw new Error(`Copilot has kept no token: ${step.result.status}`);
   return { accessToken };
 }
 
-/** These calls are marked as experimental, so another version may lack them. */
+/** These calls are experimental in the SDK, so another version may lack them. */
 async function begin(client: CopilotClient) {
   try {
-    // The sign-in belongs to a session, which needs no account itself.
+    // The sign-in needs a session, but the session needs no account.
     const { login } = (await client.createSession(LOCKED)).rpc.accounts;
     const { flowId, step } = await login.begin({ kind: 'githubDotCom' });
     if (step.kind !== 'open-url') throw new Error(`Unexpected step: ${step.kind}`);

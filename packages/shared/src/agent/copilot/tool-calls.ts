@@ -32,7 +32,7 @@ const COPILOT_TOOL_NAME_MAP = new Map(
 export const FILE_TOOLS = ['Read', 'Write', 'Edit'];
 const FILE_FIELDS = { file_text: 'content', old_str: 'old_string', new_str: 'new_string' };
 
-/** The first line and the last. For "to the end", the last one is -1. */
+/** The first and the last line. The last one is -1 if the range goes to the end of the file. */
 const rangeSchema = z.array(z.number()).catch([]);
 const argumentsSchema = z.record(z.string(), z.unknown()).catch({});
 
@@ -43,7 +43,7 @@ export interface CopilotCall {
   mcpToolName?: string;
 }
 
-/** In the words of the gate and the pages. Fails for a patch that cannot be read. */
+/** Translates a call to the tool names and fields that the gate and the pages use. Throws if a patch cannot be read. */
 export function translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }: CopilotCall, cwd: string): ToolCall {
   const input = parseCopilotToolArgs(toolArgs);
   if (mcpServerName && mcpToolName) return { name: `mcp__${mcpServerName}__${mcpToolName}`, input };
@@ -54,7 +54,8 @@ export function translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }
     return { name, input: { ...task, subagent_type: agent_type } };
   }
   if (!FILE_TOOLS.includes(name)) return { name, input };
-  // Only what the runtime reads: a `content` beside `file_text` would be checked, and the other one written.
+  // Translates only fields that the runtime reads. Otherwise a call with `content` and `file_text` could pass the check
+  // with one text and write the other.
   const fields = Object.entries(FILE_FIELDS).flatMap(([own, usual]) => (own in input ? [[usual, input[own]]] : []));
   const path = typeof input.path === 'string' ? toAbsolute(paths.expandTilde(input.path.trim()), cwd) : input.path;
   return { name, input: { file_path: path, ...Object.fromEntries(fields), ...readRange(input.view_range) } };
@@ -67,9 +68,9 @@ function readRange(range: unknown): { offset?: number; limit?: number } {
 }
 
 /**
- * The arguments with which the runtime writes the very file and searches the very files that were judged, and leaves a
- * command in the background as all runtimes do: with its output in a file, and with a life of its own. Undefined when they
- * stay as they are.
+ * Returns arguments that make the runtime write or search exactly the files that were judged, and that detach a
+ * background command, so that its output goes to a file and it outlives the runtime. Returns undefined if nothing has to
+ * change.
  */
 export function pinArguments(toolArgs: unknown, { name, input }: ToolCall, judged = input): object | undefined {
   if (shellOf(name) && input.mode === 'async') return { ...input, detach: true };
@@ -82,6 +83,6 @@ function parseCopilotToolArgs(toolArgs: unknown): ToolCall['input'] {
   try {
     return argumentsSchema.parse(typeof toolArgs === 'string' ? JSON.parse(toolArgs) : toolArgs);
   } catch {
-    return {}; // Plain text, as a patch is.
+    return {}; // plain text, such as a patch
   }
 }

@@ -4,7 +4,10 @@ import type { Deferred } from '../kept-runtime/waiting.ts';
 
 const PULSE_MS = 1000;
 
-/** No event tells that the runtime has died, and what it was asked then waits for ever. Fails `life` when it has. */
+/**
+ * Rejects when the runtime has died while `work` was waiting for it. The SDK does not report that, and its requests
+ * would wait forever. A ping every second detects it and rejects `life`.
+ */
 export async function whileAlive<Value>(
   client: CopilotClient,
   life: Deferred<never>,
