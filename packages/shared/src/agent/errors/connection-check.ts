@@ -4,7 +4,7 @@ import { getCredentialManager } from '../../credentials/index.ts';
 import { ANTHROPIC_URL } from '../interceptor/index.ts';
 import { NO_PERMISSION } from './definitions.ts';
 
-/** A line for the user, and what is wrong, if anything is. */
+/** A line for the user, and the problem if one was found. */
 export interface DiagnosticCheckResult {
   detail: string;
   problem?: Pick<TypedError, 'code' | 'title' | 'message'>;
@@ -12,11 +12,14 @@ export interface DiagnosticCheckResult {
 
 const TIME_LIMIT_MS = 4000;
 
-/** Whether the provider of a connection answers, and takes its key. Without a slug it is the default connection. */
+/**
+ * Checks whether the provider of a connection responds and accepts the key. Without a slug, it checks the default
+ * connection.
+ */
 export async function checkConnection(slug = getDefaultLlmConnection()): Promise<DiagnosticCheckResult> {
   const connection = getLlmConnection(slug ?? '');
   const hasApi = connection && hasAnthropicApi(connection.providerType);
-  // The runtime goes through a proxy, and this process would not.
+  // The runtime uses the proxy but this process does not, so the result would mean nothing.
   const hasProxy = Object.entries(process.env).some(([name, value]) => /^https?_proxy$/i.test(name) && value);
   if (!hasApi || hasProxy) return { detail: '? Connection: Not checked' };
 
@@ -27,7 +30,7 @@ export async function checkConnection(slug = getDefaultLlmConnection()): Promise
     return judge(await askForModels(address, apiKey), label, apiKey !== null);
   } catch (error) {
     const reason = networkReasonOf(error);
-    // The text of any other error may quote the address, and that a password.
+    // The text of other errors may contain the address, which can include a password.
     if (!reason) return { detail: `? ${label}: Check failed` };
     return {
       detail: `✗ ${label}: Unreachable (${reason})`,
@@ -49,7 +52,7 @@ async function findApiKey(connection: LlmConnection): Promise<string | null> {
 async function askForModels(address: string, apiKey: string | null): Promise<number> {
   const response = await fetch(`${address.replace(/\/$/, '')}/v1/models`, {
     headers: { 'anthropic-version': '2023-06-01', ...(apiKey && { 'x-api-key': apiKey }) },
-    redirect: 'manual', // It could take the key elsewhere.
+    redirect: 'manual', // a redirect could send the key to another server
     signal: AbortSignal.timeout(TIME_LIMIT_MS),
   });
   await response.body?.cancel();

@@ -10,7 +10,7 @@ export function openSettings(label: string): ErrorAction {
 
 const OPEN_WORKSPACE_MENU: ErrorAction = { key: 'w', label: 'Open workspace menu', command: '/workspace' };
 
-/** What the user reads of each error, unless its finder knows more. */
+/** The default texts for each error. The code that detects the error can replace them. */
 export const ERROR_DEFINITIONS: Record<ErrorCode, ErrorDefinition> = {
   invalid_api_key: {
     title: 'Invalid API Key',
@@ -137,14 +137,14 @@ export const NO_CONNECTION: ErrorDefinition = {
   canRetry: false,
 };
 
-/** The provider knows the key, but refuses what it is used for. */
+/** The provider accepts the key, but the key does not allow this request. */
 export const NO_PERMISSION = {
   code: 'invalid_credentials',
   title: 'API Key Permission Error',
   message: 'Your API key does not have permission to access the API. Check your Anthropic dashboard.',
 } as const;
 
-/** Whether the user has to see to the account or its credentials. */
+/** Checks whether the user must do something about the account or its credentials. */
 export function isBillingError({ code }: TypedError): boolean {
   return ['billing_error', 'invalid_api_key', 'expired_oauth_token'].includes(code);
 }

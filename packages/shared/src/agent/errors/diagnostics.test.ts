@@ -66,14 +66,14 @@ test.each([
   [429, 'Rate Limit Exceeded'],
   [503, 'Service Error'],
   [400, 'エージェントの停止'],
-])('the provider had answered %i', async (status, title) => {
+])('after a response with status %i, the error is "%s"', async (status, title) => {
   await addConnection('fine', `http://${address}/fine/`);
   const apiError = { status, statusText: '', message: 'Said by the provider', timestamp: Date.now() };
   const run = { error: new Error('Killed'), stderr: '', cwd: homedir(), apiError, connectionSlug: 'fine' };
   expect(await runErrorDiagnostics(run)).toMatchObject({ title });
 });
 
-test('a full disk is no fault of the provider', async () => {
+test("a full disk is not reported as the provider's fault", async () => {
   const error = new Error('ENOSPC: no space left on device, write');
   const run = { error, stderr: '', cwd: homedir(), apiError: null, connectionSlug: 'broken' };
   expect(await runErrorDiagnostics(run)).toMatchObject({ title: 'ディスクの容量不足' });

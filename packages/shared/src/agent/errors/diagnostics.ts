@@ -8,32 +8,35 @@ import { extractErrorMessages } from './parse-error.ts';
 import { mapSDKErrorToTypedError } from './sdk-errors.ts';
 import { withoutSecrets } from '../../utils/index.ts';
 
-/** A run of the Claude runtime has ended with an error that none of its messages has told. */
+/** A run of the Claude runtime that ended with an error which its messages do not contain. */
 export interface FailedRun {
   error: unknown;
-  /** What the runtime wrote to its error stream. */
+  /** The text from the runtime's error stream. */
   stderr: string;
-  /** The folder in which it was started. */
+  /** The folder in which the runtime was started. */
   cwd: string;
-  /** What the interceptor has seen in the same run. */
+  /** The latest failed response in the same run. */
   apiError: LastApiError | null;
-  /** The session's connection; absent means the default one. */
+  /** The session's connection. Absent means the default one. */
   connectionSlug?: string;
 }
 
 type Finding = Pick<TypedError, 'code' | 'title' | 'message'>;
 
-/** Whether the runtime does not know the conversation that it was to go on with. A new one can take its place. */
+/** Checks whether the runtime has lost the conversation. The caller can then start a new one. */
 export function isConversationLost({ error, stderr }: Pick<FailedRun, 'error' | 'stderr'>): boolean {
   return /No conversation found with session ID/.test(`${extractErrorMessages(error)} ${stderr}`);
 }
 
-/** Whether the runtime could not read its configuration file. `resetClaudeConfigCheck` has the next start repair it. */
+/**
+ * Checks whether the runtime could not read its configuration file. After `resetClaudeConfigCheck`, the next start
+ * repairs it.
+ */
 export function isRuntimeConfigDamaged({ stderr }: Pick<FailedRun, 'stderr'>): boolean {
   return /\.claude\.json\b.*(corrupted|JSON)/.test(stderr);
 }
 
-/** Finds out why. That takes some seconds at most, and never fails. */
+/** Finds the cause of the failure. Takes at most a few seconds and never rejects. */
 export async function runErrorDiagnostics(run: FailedRun): Promise<TypedError> {
   const { apiError, connectionSlug } = run;
   const text = extractErrorMessages(run.error);
@@ -43,7 +46,7 @@ export async function runErrorDiagnostics(run: FailedRun): Promise<TypedError> {
   const localCause = findLocalCause(run, text);
   if (localCause) return toTypedError(localCause, run, []);
   const { detail, problem } = await checkConnection(connectionSlug);
-  // It is a hint only: the runtime itself tells which answer has ended a turn.
+  // Only a hint, because the runtime may have recovered from this response.
   const answers = apiError ? [`API error: ${apiError.status} - ${apiError.message}`] : [];
   return toTypedError(problem ?? findRefusal(apiError) ?? AGENT_STOPPED, run, [...answers, detail]);
 }
@@ -54,7 +57,7 @@ const AGENT_STOPPED: Finding = {
   message: 'エージェントのプログラムが予期せず終了しました。しばらくしてから、もう一度お試しください。',
 };
 
-/** The provider's answer that the runtime met last, when one of its kind can have ended it. */
+/** Explains the latest failed response if a failure of its kind can end a run. */
 function findRefusal(apiError: LastApiError | null): Finding | undefined {
   if (!apiError || !([401, 402, 429].includes(apiError.status) || apiError.status >= 500)) return undefined;
   return mapSDKErrorToTypedError({ code: 'unknown', text: String(apiError.status), apiError });
@@ -62,7 +65,7 @@ function findRefusal(apiError: LastApiError | null): Finding | undefined {
 
 function findLocalCause(run: FailedRun, text: string): Finding | undefined {
   const code = 'unknown_error';
-  // The SDK says then that the program is missing.
+  // In this case the SDK wrongly reports that the program is missing.
   if (!existsSync(run.cwd))
     return { code, title: 'フォルダがありません', message: `このセッションのフォルダは存在しません: ${run.cwd}` };
   if (/executable not found|Failed to spawn|^error: (Module|preload) not found/m.test(`${text}\n${run.stderr}`))

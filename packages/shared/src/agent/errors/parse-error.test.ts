@@ -23,8 +23,8 @@ test.each<[unknown, ErrorCode]>([
   });
 });
 
-// Words of which a careless pattern tries all combinations.
-test('a long text is looked through once', () => {
+// A careless pattern would try every combination of these words.
+test('a long text is searched in linear time', () => {
   expect(parseError('tool not '.repeat(5000)).code).toBe('unknown_error');
 });
 

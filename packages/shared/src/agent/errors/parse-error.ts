@@ -1,13 +1,13 @@
 import type { ErrorCode, TypedError } from '@zorva-agent/core';
 import { ERROR_DEFINITIONS } from './definitions.ts';
 
-// For a failure of which nothing but its text is known. A server can send any text: a pattern that looks far ahead from
-// each of its words would stop the application.
+// Finds the type of a failure from its text alone. The patterns must stay simple, because a server can send any text,
+// and a pattern with a long search from every word would block the application.
 
 const REFUSED = /\b401\b|unauthorized|invalid api key|invalid x-api-key|authentication failed/;
 const EXITED = /exited with code|process exited/;
 
-/** The first whose patterns all occur decides. */
+/** The first rule whose patterns all match is used. */
 const RULES: [ErrorCode, ...RegExp[]][] = [
   ['data_policy_error', /data policy|privacy/],
   [
@@ -15,7 +15,7 @@ const RULES: [ErrorCode, ...RegExp[]][] = [
     /no endpoints found that support tool use|function calling not available|(not|n't) support tool|tool[^.]{0,99}\bnot\b[^.]{0,99}support/,
   ],
   ['invalid_model', /is not a valid model|model not found|invalid model|issue with the selected model/],
-  // Numbers stand alone: a port or an id may contain them.
+  // Only whole numbers match, because a port or an id can contain the same digits.
   ['billing_error', /\b402\b|payment required|credit balance is too low/],
   ['expired_oauth_token', REFUSED, /oauth|token|session/],
   ['invalid_api_key', REFUSED],
@@ -44,7 +44,7 @@ export function parseError(failure: unknown): TypedError {
   return error;
 }
 
-/** All that an error says, with its causes and what its program wrote. */
+/** Returns the texts of an error, of its causes, and of the output of the program that failed. */
 export function extractErrorMessages(failure: unknown): string {
   if (!(failure instanceof Error)) return String(failure);
   const { message, cause, stdout, stderr, output }: Error & { stdout?: unknown; stderr?: unknown; output?: unknown } =
@@ -53,7 +53,7 @@ export function extractErrorMessages(failure: unknown): string {
   return [message, ...(cause ? [extractErrorMessages(cause)] : []), ...written].join(' ');
 }
 
-/** For a line that the agent's runtime shows in place of an answer. Null when it is none. */
+/** Parses an error that the agent's runtime shows as if it were an answer. Returns null for other texts. */
 export function parseSDKErrorText(text: string): TypedError | null {
   const line = text.trim();
   const isError =
@@ -65,7 +65,10 @@ export function isSDKErrorText(text: string): boolean {
   return parseSDKErrorText(text) !== null;
 }
 
-/** A bare word after "model" is its name only when it looks like one: "this model does not support tools". */
+/**
+ * Finds the name of the model. An unquoted word after "model" must contain a digit or a slash, because of texts like
+ * "this model does not support tools".
+ */
 function findModel(text: string): string | undefined {
   const match =
     /model[:\s]+(?:['"]([\w/:.-]+)['"]|([\w/:.-]{0,99}[\d/][\w/:.-]*))|['"]([\w/:.-]+)['"]\s+does not support/i.exec(

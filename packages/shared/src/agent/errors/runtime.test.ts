@@ -30,7 +30,7 @@ interface RunOptions {
   resume?: string;
 }
 
-/** One turn of the real runtime that fails: what its messages tell, and how it ended. */
+/** Runs one turn of the real runtime that fails. Returns the reported errors and the final error. */
 async function fail(prompt: string, run: RunOptions = {}): Promise<{ told: TypedError[]; end: FailedRun }> {
   const folder = mkdtempSync(join(homedir(), 'folder-'));
   const { cwd = folder, resume } = run;
@@ -76,7 +76,7 @@ async function fail(prompt: string, run: RunOptions = {}): Promise<{ told: Typed
   throw new Error('The runtime did not fail');
 }
 
-describe.concurrent('the runtime tells of a failed request', () => {
+describe.concurrent('the runtime reports a failed request', () => {
   test.each([
     [401, 'invalid x-api-key', 'invalid_api_key'],
     [401, 'Invalid bearer token', 'expired_oauth_token'],
@@ -97,7 +97,7 @@ describe.concurrent('the runtime tells of a failed request', () => {
     expect((await fail('hi', { env })).told).toMatchObject([{ code }]);
   });
 
-  test('a cut stream, and not the overload before it', async () => {
+  test('a broken stream is reported, and the temporary overload before it is not', async () => {
     provider.use({ when: '!cut', reply: { status: 529 }, times: 1 });
     const { told, end } = await fail('!cut', { env: { CLAUDE_CODE_MAX_RETRIES: '1' } });
     expect(end.apiError).toMatchObject({ status: 529 });
@@ -105,7 +105,7 @@ describe.concurrent('the runtime tells of a failed request', () => {
   });
 });
 
-describe.concurrent('the runtime ends without a word', () => {
+describe.concurrent('the runtime ends without an error message', () => {
   test.each([
     ['its program is missing', { program: '/nowhere/bun' }, 'エージェントを起動できません'],
     ['its program cannot be run', { program: fileURLToPath(import.meta.url) }, 'エージェントを起動できません'],

@@ -5,7 +5,7 @@ import { mapSDKErrorToTypedError, type SDKErrorReport } from './index.ts';
 const limit = "You've hit your session limit · resets 9:51am (UTC)";
 const cut = 'API Error: ECONNRESET: The socket connection was closed unexpectedly.';
 
-// The texts on the left are the runtime's own.
+// The texts in the first column come from the runtime.
 test.each<[string, SDKErrorReport['code'], [status: number, message: string] | null, Partial<TypedError>]>([
   [
     'Your account does not have access to Claude. Please login again or contact your administrator.',

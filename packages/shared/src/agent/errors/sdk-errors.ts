@@ -5,13 +5,19 @@ import { ERROR_DEFINITIONS, NO_PERMISSION, RETRY, type ErrorDefinition } from '.
 import { parseError } from './parse-error.ts';
 import { withoutSecrets } from '../../utils/index.ts';
 
-/** A request to the model's provider has failed, as a message of the Claude runtime tells it. */
+/** A failed request to the model's provider, as a message of the Claude runtime reports it. */
 export interface SDKErrorReport {
-  /** `error` of an assistant message. Some failures have none: then only the result message says `is_error`. */
+  /**
+   * The field `error` of an assistant message. Some failures have no code. Then only the result message contains
+   * `is_error`.
+   */
   code?: SDKAssistantMessageError;
   /** The text of that message. */
   text: string;
-  /** What the interceptor has seen in the same run: the runtime tells many failures alike, and some as others. */
+  /**
+   * The latest failed response in the same run. The runtime's text is often the same for different failures, and
+   * sometimes wrong.
+   */
   apiError: LastApiError | null;
 }
 
@@ -32,14 +38,20 @@ export function mapSDKErrorToTypedError({ code: sdkCode, text, apiError }: SDKEr
   return { code, ...definition, details: [reason, ...(definition.details ?? [])] };
 }
 
-/** The runtime gets over some failures, by another try or because only a sub-agent met them. They explain no later one. */
+/**
+ * Checks whether the response belongs to this failure. The runtime recovers from some failures, and others concern only
+ * a sub-agent.
+ */
 function isAbout({ status }: LastApiError, sdkCode: SDKErrorReport['code'], text: string): boolean {
   if (sdkCode === 'unknown') return text.includes(String(status));
   const isTemporary = status === 429 || status >= 500;
   return isTemporary === (sdkCode === 'rate_limit' || sdkCode === 'server_error');
 }
 
-/** What a provider can find wrong with a request. Its text may contain the words of other errors. */
+/**
+ * The errors that a provider can report about a request. Other errors are ignored, because the text may contain their
+ * words.
+ */
 const REQUEST_ERRORS: ErrorCode[] = [
   'billing_error',
   'data_policy_error',
@@ -76,14 +88,14 @@ function codeOfText(text: string, sdkCode: SDKErrorReport['code'] = 'unknown'): 
   return code === 'unknown_error' ? CODES[sdkCode] : code;
 }
 
-/** A gateway answers with a page. */
+/** Returns the status instead of an HTML page, which some gateways send. */
 function messageOf({ status, statusText, message }: LastApiError): string {
   return message.startsWith('<') ? `${status} ${statusText}`.trim() : message;
 }
 
-/** What the runtime says in words of its own, with more for the user to know or to do. */
+/** Failures for which the runtime has its own text. These entries add a title or an explanation. */
 const SPECIAL_FAILURES: [RegExp, Pick<TypedError, 'code' | 'title'> & { message?: string }][] = [
-  // The text says when it ends.
+  // The runtime's text contains the time at which the limit ends.
   [/\blimit · resets\b/, { code: 'rate_limited', title: '利用上限に達しました' }],
   [
     /^prompt is too long/i,
@@ -113,7 +125,7 @@ const SPECIAL_FAILURES: [RegExp, Pick<TypedError, 'code' | 'title'> & { message?
   [/API Error: 403\b(?!.*OAuth)/, NO_PERMISSION],
 ];
 
-/** In place of the general texts, when it is this runtime that fails. */
+/** Texts that replace the general ones when a Claude request fails. */
 const SDK_DEFINITIONS: Partial<Record<ErrorCode, ErrorDefinition>> = {
   invalid_api_key: {
     title: 'Authentication Failed',

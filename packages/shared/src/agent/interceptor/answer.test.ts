@@ -49,14 +49,14 @@ async function strip(pieces: Uint8Array[]) {
     }),
   );
   const answer = await new Response(stripped).text();
-  // The runtime passes over comments.
+  // The runtime ignores comments.
   return { answer: answer.replaceAll(/^:\n\n/gm, ''), labels };
 }
 
 test.each([
   ['\\n', sent],
   ['\\r\\n', sent.replaceAll('\n', '\r\n')],
-])('an answer with %s comes without labels, wherever it is cut', async (_, text) => {
+])('an answer with %s is stripped of its labels, wherever its chunks are cut', async (_, text) => {
   const bytes = new TextEncoder().encode(text);
   const cuts = Array.from(bytes, (_, at) => [bytes.subarray(0, at), bytes.subarray(at)]);
   for (const pieces of [...cuts, Array.from(bytes, (byte) => Uint8Array.of(byte))]) {
@@ -66,13 +66,13 @@ test.each([
   }
 });
 
-test('an answer that breaks off loses nothing', async () => {
+test('an answer that breaks off keeps all of its text', async () => {
   const whole = start(1, 'call-1') + input(1, '{"_intent":"a') + input(1, 'b');
   const { answer } = await strip([new TextEncoder().encode(`${whole}event: content_blo`)]);
   expect(answer).toBe(`${start(1, 'call-1')}${input(1, '{"_intent":"ab')}event: content_blo`);
 });
 
-test('an answer that stands still for minutes breaks off', async () => {
+test('an answer breaks off when nothing arrives for minutes', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   let provider: ReadableStreamDefaultController | undefined;

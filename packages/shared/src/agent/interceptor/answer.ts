@@ -3,7 +3,7 @@ import { fieldsIn, isToolUse, parseFields, type Fields } from './fields.ts';
 import { takeLabels, type KeepLabels } from './labels.ts';
 import { withSkillName, type SkillNames } from './skill-names.ts';
 
-/** The model's answer without the labels in its tool calls. Everything else comes as the provider sent it. */
+/** Removes the labels from the tool calls in the model's answer. Everything else stays as the provider sent it. */
 export async function stripMetadataFromResponse(
   response: Response,
   keep: KeepLabels,
@@ -23,7 +23,7 @@ export async function stripMetadataFromResponse(
 
 function withBody({ status, statusText, headers: oldHeaders }: Response, body: ReadableStream | string): Response {
   const headers = new Headers(oldHeaders);
-  // They were true of the bytes that the provider sent.
+  // Both headers describe the original body.
   headers.delete('content-length');
   headers.delete('content-encoding');
   return new Response(body, { status, statusText, headers });
@@ -41,7 +41,9 @@ async function stripDocument(text: string, keep: KeepLabels, skillNames: SkillNa
 
 const LONGEST_SILENCE_MS = 5 * 60_000;
 
-/** Breaks off an answer that stands still: for most providers, the runtime would wait without end. */
+/**
+ * Ends an answer with an error when nothing arrives for minutes, because the runtime waits forever with most providers.
+ */
 function createSilenceLimit(): TransformStream<Uint8Array, Uint8Array> {
   let timer: NodeJS.Timeout;
   const wait = (controller: TransformStreamDefaultController<Uint8Array>) => {
@@ -58,7 +60,10 @@ function createSilenceLimit(): TransformStream<Uint8Array, Uint8Array> {
   });
 }
 
-/** A comment. The runtime gives up on an answer that stands still for minutes. */
+/**
+ * A comment in the event stream. It is sent instead of the withheld input, because the runtime gives up when nothing
+ * arrives for minutes.
+ */
 const KEEP_ALIVE = ':\n\n';
 
 interface OpenCall {
@@ -67,14 +72,14 @@ interface OpenCall {
   input: string;
 }
 
-/** Holds back the input of each tool call until it is whole. */
+/** Removes the labels from a streamed answer. Withholds the input of each tool call until it is complete. */
 export function createSseMetadataStrippingStream(
   keep: KeepLabels,
   skillNames: SkillNames = new Map(),
 ): TransformStream<Uint8Array, Uint8Array> {
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
   const encoder = new TextEncoder();
-  /** By the index of their content block. */
+  /** The tool calls whose input is incomplete, by the index of their content block. */
   const openCalls = new Map<unknown, OpenCall>();
   let received = '';
 
@@ -103,7 +108,7 @@ export function createSseMetadataStrippingStream(
         controller.enqueue(encoder.encode(await strip(event)));
       }
     },
-    /** An answer that breaks off shows what there was of it. */
+    /** Sends the withheld input when the answer breaks off. */
     flush(controller) {
       for (const [index, { input }] of openCalls) controller.enqueue(encoder.encode(inputEvent(index, input)));
       controller.enqueue(encoder.encode(received + decoder.decode()));
@@ -123,8 +128,8 @@ function toReadableInput(name: unknown, input: Fields, skillNames: SkillNames): 
 }
 
 /**
- * The runtime refuses a call whose path is no text, but stores it, and can never read that conversation again. Without
- * the path it refuses the call too.
+ * Removes a path that is not a string. The runtime refuses a call with such a path but stores it, and can then never
+ * read the conversation again. A call without a path is refused too, but does no harm.
  */
 function withSoundPath(input: Fields): Fields {
   const { file_path: path = '', ...others } = input;

@@ -5,7 +5,7 @@ import { parseFields } from './fields.ts';
 import { changeRecords, readRecords } from './shared-records.ts';
 import { withoutSecrets } from '../../utils/index.ts';
 
-/** An answer of the model's provider with a status of 400 or more. */
+/** A response of the model's provider with a status of 400 or more. */
 export interface LastApiError {
   status: number;
   statusText: string;
@@ -15,16 +15,16 @@ export interface LastApiError {
 
 const ERROR_FILE = join(LEGACY_CONFIG_DIR, 'api-error.json');
 const MAX_ERROR_AGE_MS = 5 * 60_000;
-/** A gateway may answer with a whole page. */
+/** A gateway may respond with a whole HTML page. */
 const MAX_MESSAGE_LENGTH = 1000;
 
-/** The latest failure that one start of the runtime met within the last five minutes, by the id that it was given. */
+/** Returns the latest error of one run of the runtime, if it is less than five minutes old. */
 export function getLastApiError(runId: string): LastApiError | null {
   const error = readRecords(ERROR_FILE, isApiError).get(runId);
   return error && isRecent(error) ? error : null;
 }
 
-/** Records a failed answer. It is the text for the user that counts, and none of it may be a key. */
+/** Records the message of a failed response without any keys. */
 export async function captureApiError(runId: string, response: Response, sent: RequestInit['headers']): Promise<void> {
   const { status, statusText } = response;
   const message = withoutKeys(messageOf(await response.text()) || statusText, new Headers(sent));
@@ -35,7 +35,7 @@ export async function captureApiError(runId: string, response: Response, sent: R
   });
 }
 
-/** The provider's words in the body of a failed answer. */
+/** Returns the provider's message from the body of a failed response. */
 export function messageOf(answer: string): string {
   const body = parseFields(answer);
   if (!body) return answer;
@@ -43,7 +43,7 @@ export function messageOf(answer: string): string {
   return texts.find((text): text is string => typeof text === 'string' && text !== '') ?? '';
 }
 
-/** Some providers quote the key that they refuse, whole or in part. */
+/** Removes the keys of the request from the message, because some providers quote a refused key. */
 function withoutKeys(message: string, sent: Headers): string {
   const keys = [sent.get('x-api-key'), sent.get('authorization')?.replace(/^Bearer /i, '')];
   return withoutSecrets(keys.reduce<string>((text, key) => (key ? text.replaceAll(key, '[REDACTED]') : text), message));

@@ -1,24 +1,23 @@
 import { isRecord } from '@zorva-agent/core/utils';
 
-/** A JSON object. */
 export type Fields = Record<string, unknown>;
 
-/** The objects of a list; none when it is no list. */
+/** Returns the objects in a list, or an empty list if the value is no array. */
 export function fieldsIn(list: unknown): Fields[] {
   return Array.isArray(list) ? list.filter(isRecord) : [];
 }
 
-/** The text that a field holds, if it holds one. */
+/** Returns the value if it is a non-empty string. */
 export function textIn(value: unknown): string | undefined {
   return typeof value === 'string' && value ? value : undefined;
 }
 
-/** A call in a message of the model. */
+/** Checks for a tool call in a message of the model. */
 export function isToolUse(block: unknown): block is Fields & { id: string } {
   return isRecord(block) && block.type === 'tool_use' && typeof block.id === 'string';
 }
 
-/** Absent when the text is no JSON object. */
+/** Returns undefined if the text is not a JSON object. */
 export function parseFields(json: string): Fields | undefined {
   try {
     const value: unknown = JSON.parse(json);

@@ -31,17 +31,17 @@ test.each([
   expect(isApiMessagesUrl(url, 'https://models.example:443/api/')).toBe(isModel);
 });
 
-test('a body that is no JSON object goes out as it is', async () => {
+test('a body that is not a JSON object is sent unchanged', async () => {
   await ask('[1.0]  x');
   expect(provider.requests[0]?.body).toBe('[1.0]  x');
 });
 
-test('half an emoji, which the provider would refuse, does not go out', async () => {
+test('half of an emoji is replaced, because the provider would refuse it', async () => {
   await ask(JSON.stringify({ messages: ['Cut off 😀'.slice(0, -1)] }));
   expect(provider.requests[0]?.body).toEqual({ messages: ['Cut off \ufffd'] });
 });
 
-test('tools ask for the labels first, as the setting says', async () => {
+test("the tools' schemas ask for the labels first, depending on the setting", async () => {
   const ownIntent = { type: 'string', description: 'Why this person?' };
   const bash = { name: 'Bash', input_schema: { properties: { command: {} }, required: ['command'] } };
   const find = { name: 'mcp__crm__find', input_schema: { properties: { name: {}, _intent: ownIntent } } };
@@ -65,7 +65,7 @@ test('tools ask for the labels first, as the setting says', async () => {
   expect(JSON.stringify(plain)).toMatch(/"properties":\{"_displayName":.*"_intent":.*"name":/);
 });
 
-test('an answer in one piece comes without labels, and the next request has them again', async () => {
+test('the labels are removed from a complete answer, and added again to the next request', async () => {
   const own = { name: 'あん' };
   const labelled = { _displayName: '人を探す', _intent: '電話番号を知るため', ...own };
   provider.use({ when: 'Ann', reply: { tool: { id: '../call', name: 'find', input: labelled } } });
@@ -86,14 +86,14 @@ test('an answer in one piece comes without labels, and the next request has them
   expect((await (await ask(request)).json()).content).toEqual(content);
 });
 
-test('whoever stops reading stops the provider', async () => {
+test("the provider's response is cancelled when the reader stops", async () => {
   provider.use({ when: 'slow', reply: { text: 'a long answer', pieces: 10, delayMs: 50 } });
   const answer = await ask(JSON.stringify({ stream: true, messages: [{ role: 'user', content: 'slow' }] }));
   await answer.body?.cancel();
   await provider.waitFor(({ state }) => state === 'client-gone');
 });
 
-test('a failure is known to its own run, for five minutes, and quotes no key', async () => {
+test('a failure can be read by its own run for five minutes, and contains no key', async () => {
   const headers = { 'x-api-key': 'my-key', authorization: 'Bearer my-token' };
   const message = 'Neither my-key nor my-token nor sk-ab***yz is right';
   provider.use({ when: 'first', reply: { status: 401, message } }, { when: 'second', reply: { status: 529 } });

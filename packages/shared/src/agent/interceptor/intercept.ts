@@ -13,19 +13,19 @@ import { loadSkillNames } from './skill-names.ts';
 import { toolMetadataStore } from './tool-metadata.ts';
 
 export interface InterceptedRun {
-  /** Of the model's provider. */
+  /** The address of the model's provider. */
   baseUrl: string;
-  /** The folder that gets the labels of the tool calls. Without it they are dropped. */
+  /** The folder in which the labels of tool calls are stored. Without it they are dropped. */
   sessionDir?: string;
-  /** The id under which failures are recorded. Without it they are not. */
+  /** The id under which failures are recorded. Without it they are not recorded. */
   runId?: string;
-  /** Whether requests and answers are written to the log of a developer. */
+  /** Writes requests and responses to the debug log. */
   isLogged?: boolean;
 }
 
 /**
- * Sends requests as `send` does. Those to the model also ask it to label its tool calls, and the answers come without
- * the labels. A fault in here costs labels, never a request.
+ * Returns a `fetch` that asks the model to label its tool calls, and removes the labels from its answers. Other
+ * requests are sent unchanged. An error in this code can lose labels, but never a request.
  */
 export function interceptFetch(send: typeof fetch, run: InterceptedRun): typeof fetch {
   const { sessionDir, runId, isLogged } = run;
@@ -50,7 +50,7 @@ export function interceptFetch(send: typeof fetch, run: InterceptedRun): typeof 
   };
 }
 
-/** Only the endpoint itself: tool servers may have a path that ends alike. */
+/** Compares the whole address, because paths of tool servers can have the same ending. */
 export function isApiMessagesUrl(url: string, baseUrl: string): boolean {
   const endpoint = `${baseUrl.replace(/\/$/, '')}/v1/messages`;
   if (!URL.canParse(url) || !URL.canParse(endpoint)) return false;
@@ -80,13 +80,13 @@ function rewriteRequest(init: RequestInit, sessionDir: string | undefined): Requ
   }
 }
 
-/** The user may change the setting while the agent runs. */
+/** Reads the setting for every request, because the user may change it while the agent runs. */
 function isRichToolDescriptionsEnabled(): boolean {
   try {
     const config = readJsonFileSync(join(CONFIG_DIR, 'config.json'));
     return !isRecord(config) || config.richToolDescriptions !== false;
   } catch {
-    return true; // as without a configuration
+    return true; // the default without a configuration
   }
 }
 

@@ -2,8 +2,8 @@ import { isRecord } from '@zorva-agent/core/utils';
 import { fieldsIn, isToolUse, textIn, type Fields } from './fields.ts';
 import type { ToolMetadata } from './tool-metadata.ts';
 
-// The model labels each of its tool calls for the user, in two fields of the tool's input. The agent runtime never sees
-// them: its tools refuse fields that they do not know.
+// The model describes each of its tool calls for the user in two additional fields of the input. The agent runtime must
+// not receive them, because its tools refuse unknown fields.
 
 const labelSchemas = {
   _displayName: {
@@ -18,8 +18,9 @@ const labelSchemas = {
 };
 
 /**
- * Asks for the labels in the schemas of the tools that a request offers; without `isRich` only in those of MCP servers.
- * They come first, so that the model writes them first, and always alike, for the provider's prompt cache.
+ * Adds the labels to the input schemas of the tools in a request. Without `isRich`, only tools of MCP servers get them.
+ * They come first, so that the model writes them first. Their text never changes, so that the provider's prompt cache
+ * stays valid.
  */
 export function addMetadataToAllTools(request: Fields, isRich: boolean): void {
   for (const { name, input_schema: schema } of fieldsIn(request.tools)) {
@@ -31,7 +32,7 @@ export function addMetadataToAllTools(request: Fields, isRich: boolean): void {
   }
 }
 
-/** Puts the labels back into the calls of the conversation so far: the model goes on as it sees that it began. */
+/** Adds the labels to the earlier tool calls in the conversation, because the model imitates its own earlier calls. */
 export function injectMetadataIntoHistory(request: Fields, labels: Map<string, ToolMetadata>): void {
   const answers = fieldsIn(request.messages).filter(({ role }) => role === 'assistant');
   for (const block of answers.flatMap(({ content }) => fieldsIn(content)).filter(isToolUse)) {
@@ -45,10 +46,10 @@ export function injectMetadataIntoHistory(request: Fields, labels: Map<string, T
   }
 }
 
-/** Gets what the model wrote on a call, before the runtime hears of the call. Must not fail. */
+/** Stores the labels of a tool call before the runtime receives the call. Must not throw. */
 export type KeepLabels = (toolUseId: string, metadata: ToolMetadata) => Promise<void>;
 
-/** Keeps the labels, and returns the input as the tool knows it. */
+/** Stores the labels and returns the input without them. */
 export async function takeLabels(toolUseId: string, input: Fields, keep: KeepLabels): Promise<Fields> {
   if (!isLabelled(input)) return input;
   const intent = textIn(input._intent);
@@ -57,7 +58,7 @@ export async function takeLabels(toolUseId: string, input: Fields, keep: KeepLab
   return stripToolMetadata(input);
 }
 
-/** The input as the tool knows it: the very object when it has no labels. */
+/** Returns the input without its labels, or the same object if it has none. */
 export function stripToolMetadata(input: Fields): Fields {
   if (!isLabelled(input)) return input;
   const { _intent, _displayName, ...ownInput } = input;

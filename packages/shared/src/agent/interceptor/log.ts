@@ -6,9 +6,9 @@ import { isDebugEnabled } from '../../utils/index.ts';
 const MAX_LOG_BYTES = 1_000_000;
 
 /**
- * Writes a line for developers, when the debug log is on. What the runtime writes to its error output is shown to the
- * user, so this log has a file of its own. It gets numbers and names only, nothing of a header, a message or an error's
- * text, unless a developer has asked for the requests.
+ * Writes a line to the debug log, if that is enabled. This log has its own file, because the user sees the runtime's
+ * error output. It contains only numbers and names, no headers, messages or error texts, unless a developer has enabled
+ * the logging of requests.
  */
 export function debugLog(text: string): void {
   if (!isDebugEnabled()) return;
@@ -20,11 +20,11 @@ export function debugLog(text: string): void {
     if (size > MAX_LOG_BYTES) renameSync(file, `${file}.prev`);
     appendFileSync(file, `${new Date().toISOString()} [interceptor] ${text}\n`, { mode: 0o600 });
   } catch {
-    // A request does not fail for its line in the log.
+    // A request must not fail because of the log.
   }
 }
 
-/** What kind of error it was. Its text may quote the request. */
+/** Returns the error's type without its text, because that may quote the request. */
 export function kindOf(error: unknown): string {
   if (!(error instanceof Error)) return typeof error;
   return 'code' in error ? `${error.name} ${String(error.code)}` : error.name;

@@ -2,10 +2,10 @@ import { endProcessesWith } from '../../utils/index.ts';
 import { runOf } from './environment.ts';
 import { interceptFetch } from './intercept.ts';
 
-// The process of the Claude runtime loads this first, so that the runtime finds our `fetch` in place of bun's.
+// The Claude runtime loads this file first and then uses this `fetch` instead of bun's.
 globalThis.fetch = interceptFetch(globalThis.fetch, runOf(process.env));
 
-// When the application has died, nobody reads the answers or allows a tool, and the runtime would ask the model on and on.
+// Ends the runtime after the application has died, because it would otherwise continue to send requests to the model.
 const application = process.ppid;
 setInterval(() => {
   if (process.ppid === application) return;

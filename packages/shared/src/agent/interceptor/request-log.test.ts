@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { toCurl } from './request-log.ts';
 
-test('the logged command sends what was sent, without its keys', () => {
+test('the logged command repeats the request without its keys', () => {
   const body = `{"text":"it's $HOME"}`;
   const headers = { 'X-Api-Key': 'secret', Authorization: 'Bearer secret', 'anthropic-version': '1' };
   const command = toCurl('http://127.0.0.1/v1/messages?a=1&b=2', { method: 'post', headers, body });

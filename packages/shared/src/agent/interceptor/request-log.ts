@@ -1,7 +1,7 @@
 import { withoutSecrets } from '../../utils/index.ts';
 import { debugLog } from './log.ts';
 
-// For a developer who wants to see, or send again, what the runtime asks of the model.
+// Logs requests to the model, so that a developer can read or repeat them.
 
 const SECRET_HEADERS = ['x-api-key', 'authorization', 'cookie', 'set-cookie'];
 const MAX_BODY_LENGTH = 5000;
@@ -24,7 +24,7 @@ export async function logResponse(url: string, response: Response, milliseconds:
   debugLog(withoutSecrets(lines.join('\n  ')));
 }
 
-/** The request as a command, without its keys. */
+/** Returns the request as a curl command without its keys. */
 export function toCurl(url: string, { method = 'GET', headers, body }: RequestInit): string {
   const parts = [
     `curl -X ${method.toUpperCase()}`,

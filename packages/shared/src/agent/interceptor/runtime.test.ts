@@ -21,7 +21,7 @@ setInterceptorPath(fileHere('preload.ts'));
 const sessionDir = mkdtempSync(join(homedir(), 'session-'));
 const temporaryFolder = mkdtempSync(join(homedir(), 'temporary-'));
 
-/** One turn of the real runtime. Answers the inputs of its tool calls, as its messages tell them. */
+/** Runs one turn of the real runtime. Returns the inputs of its tool calls, as the runtime reports them. */
 async function run(prompt: string, runId: string): Promise<unknown[]> {
   const { env, executable, ...options } = await getDefaultOptions({
     ...interceptorEnv({ runId, sessionDir }),
@@ -54,7 +54,7 @@ async function run(prompt: string, runId: string): Promise<unknown[]> {
   return inputs;
 }
 
-test('the model labels its tool calls, and the runtime knows nothing of it', async () => {
+test('the model labels its tool calls, and the runtime does not receive the labels', async () => {
   const labels = { _displayName: '人を探す', _intent: '電話番号を知るため' };
   const tools = [
     { id: 'call-1', name: 'mcp__crm__find', input: { ...labels, name: 'あん' } },
@@ -75,11 +75,11 @@ test('the model labels its tool calls, and the runtime knows nothing of it', asy
       expect(fields.slice(0, 2)).toEqual(['_displayName', '_intent']);
     }
   }
-  // The machine's users share this folder, and none can replace the file of another.
+  // This folder is shared by all users of the machine, so the runtime must not store its settings there.
   expect(readdirSync(temporaryFolder).filter((name) => name.includes('settings'))).toEqual([]);
 });
 
-test('of turns that fail at the same time, each has its own failure', async () => {
+test('turns that fail at the same time each get their own error', async () => {
   provider.use({ when: 'one', reply: { status: 400, message: 'first' } }, { when: 'two', reply: { status: 529 } });
   await Promise.allSettled([run('one', 'run-1'), run('two', 'run-2'), run('three', 'run-3')]);
   expect(getLastApiError('run-1')).toMatchObject({ status: 400, message: 'first' });
@@ -91,7 +91,7 @@ test('of turns that fail at the same time, each has its own failure', async () =
   expect(log.replaceAll(line, '')).toBe('');
 });
 
-test('neither the runtime nor its commands outlive the application', async () => {
+test('the runtime and its commands end with the application', async () => {
   const { executable } = await getDefaultOptions();
   const variable = `ZORVA_RUN_ID=${sessionDir}`;
   const runtime = `${variable} ${executable} --preload ${fileHere('preload.ts')} -e 'Bun.spawn(["sleep", "4321"])'`;
@@ -101,7 +101,7 @@ test('neither the runtime nor its commands outlive the application', async () =>
   await expect.poll(() => findProcessesWith(variable)).toEqual([]);
 });
 
-test('processes that write at the same time lose nothing', async () => {
+test("processes that write at the same time do not overwrite each other's records", async () => {
   const script = `
     import { toolMetadataStore } from ${JSON.stringify(fileHere('index.ts'))};
     const [name, folder] = process.argv.slice(-2);

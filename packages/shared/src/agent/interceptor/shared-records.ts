@@ -1,9 +1,10 @@
 import { isRecord } from '@zorva-agent/core/utils';
 import { atomicWriteFileSync, keepDamagedFile, readJsonFileSync, whileLocked } from '../../utils/index.ts';
 
-// Small files with one JSON object of records by id. The runtimes write them and the main process reads them.
+// Small files that contain records by their ids, as one JSON object. The runtimes write them and the main process reads
+// them.
 
-/** None when there is no file, or nothing can be read of it. */
+/** Returns no records if the file is missing or unreadable. Invalid records are skipped. */
 export function readRecords<Entry>(file: string, isEntry: (value: unknown) => value is Entry): Map<string, Entry> {
   const records = new Map<string, Entry>();
   let stored: unknown;
@@ -16,7 +17,7 @@ export function readRecords<Entry>(file: string, isEntry: (value: unknown) => va
   return records;
 }
 
-/** Changes the file as it is then, whoever else writes it. Its folder must exist. */
+/** Changes the records under a lock, because several processes may write the file. Its folder must exist. */
 export async function changeRecords<Entry>(
   file: string,
   isEntry: (value: unknown) => value is Entry,

@@ -3,10 +3,10 @@ import { writeJsonFileSync } from '../../utils/index.ts';
 import type { Fields } from './fields.ts';
 import { readRecords } from './shared-records.ts';
 
-// The runtime refuses a skill's slug before it asks our permission hook: it knows a skill only by the names that it made
-// itself. So a call gets that name before the runtime sees the call.
+// The runtime knows a skill only by a name that it has made itself, and refuses the skill's slug before our permission
+// hook runs. So the slug in a call is replaced by that name before the runtime receives the call.
 
-/** The runtime's names of a session's skills, by slug. */
+/** The runtime's names for the skills of a session, by slug. */
 export type SkillNames = ReadonlyMap<string, string>;
 
 export function saveSkillNames(sessionDir: string, names: SkillNames): void {
@@ -17,14 +17,17 @@ export function loadSkillNames(sessionDir: string): SkillNames {
   return readRecords(fileIn(sessionDir), (name) => typeof name === 'string');
 }
 
-/** The plugin that the model names does not count. A skill of the runtime itself keeps its name. */
+/**
+ * Replaces the skill in a call by the runtime's name for it. Ignores the plugin that the model has named. Skills of the
+ * runtime itself keep their names.
+ */
 export function withSkillName(input: Fields, names: SkillNames): Fields {
   const slug = slugOfSkill(input);
   const skill = names.get(slug);
   return skill && skill !== input.skill ? { ...input, skill } : input;
 }
 
-/** Without the plugin's name, or the "/" of a command. */
+/** Returns the slug without the plugin's name and without the "/" of a command. */
 export function slugOfSkill({ skill }: Fields): string {
   return typeof skill === 'string' ? skill.trim().replace(/^.*[:/]/s, '') : '';
 }

@@ -2,17 +2,17 @@ import { join } from 'node:path';
 import { isRecord } from '@zorva-agent/core/utils';
 import { changeRecords, readRecords } from './shared-records.ts';
 
-/** What the model wrote on a tool call for the user to read. At least one of the two texts is there. */
+/** The labels that the model has written on a tool call for the user. At least one of the two texts is set. */
 export interface ToolMetadata {
   intent?: string;
   displayName?: string;
-  /** When the model made the call. */
+  /** The time of the call. */
   timestamp: number;
 }
 
 /**
- * The labels of a session's tool calls, by the id of the call. They lie in the session's folder, where the runtime's
- * process puts them before the runtime hears of the call.
+ * Stores the labels of a session's tool calls by the calls' ids, in a file of the session's folder. The runtime's
+ * process writes them before the runtime receives the call.
  */
 export const toolMetadataStore = {
   get(toolUseId: string, sessionDir?: string): ToolMetadata | undefined {

@@ -7,7 +7,8 @@ import { paths } from '../../utils/index.ts';
 import type { Attachment } from './input.ts';
 import { outlineOf } from './outline.ts';
 
-// A file that is too large is refused, never cut: the model would answer for the whole of it.
+// Files that are too large are refused. If they were shortened, the model would answer as if it had read the whole
+// file.
 
 const MAX_FILE_LINES = 2000;
 const MAX_FILE_BYTES = 500_000;
@@ -29,7 +30,10 @@ export type ContentBlock = TextBlockParam | ImageBlockParam;
 
 type FilePart = Exclude<Attachment, string>;
 
-/** One block for each, in their order. A relative path starts in the folder. Fails with the first refusal. */
+/**
+ * Returns one content block for each attachment, in the same order. Relative paths start in `folder`. Throws at the
+ * first attachment that is refused.
+ */
 export async function loadAttachments(
   attachments: Attachment[],
   folder: string,
@@ -54,7 +58,7 @@ export async function loadAttachments(
   return blocks;
 }
 
-/** Undefined for what is not named as an image. */
+/** Returns the image type by the file's ending, or undefined for other files. */
 export function imageTypeOf(attachment: Attachment) {
   const path = toPart(attachment).path.toLowerCase();
   return [...IMAGE_TYPES].find(([ending]) => path.endsWith(`.${ending}`))?.[1];
@@ -64,7 +68,7 @@ function toPart(attachment: Attachment): FilePart {
   return typeof attachment === 'string' ? { path: attachment } : attachment;
 }
 
-/** `bytes` counts text only. */
+/** `bytes` is the size of the text, and 0 for images. */
 async function processAttachment(part: FilePart, signal: AbortSignal): Promise<{ block: ContentBlock; bytes: number }> {
   const { path, startLine, endLine } = part;
   if (!path) throw new Error('Invalid path (got string)');
@@ -115,7 +119,7 @@ function statRegularFile(path: string, name: string): Stats {
   }
   if (file.isDirectory())
     throw new Error(`"${name}" is a directory, not a file. Use Glob to find files in directories.`);
-  // A pipe or a device may never end.
+  // Reading a pipe or a device may never end.
   if (!file.isFile()) throw new Error(`"${name}" is not a regular file.`);
   return file;
 }

@@ -8,23 +8,23 @@ import { askMessagesApi, type ApiAccess, type PreparedCall } from './messages-ap
 
 export const EMPTY_ANSWER = '(Model returned empty response)';
 
-/** The models that a call may name, and how it reaches them. */
+/** The models that a call may use, and the way to send requests to them. */
 export interface LlmRoute {
   models: readonly ConnectionModel[];
   smallModel: string;
   sender: ({ kind: 'api' } & ApiAccess) | BackendSender;
-  /** In which the relative paths of a call start. */
+  /** Relative paths in a call start in this folder. */
   folder?: string;
 }
 
-/** A runtime takes text only, and does not think on request. */
+/** Sends the request through the agent's runtime, which accepts only text and cannot enable thinking. */
 interface BackendSender {
   kind: 'backend';
   backendName: 'Claude' | 'Codex' | 'Copilot';
   queryLlm(query: LlmQuery): Promise<{ text: string }>;
 }
 
-/** One completion of a second model. Fails with a text that tells the calling model what to change. */
+/** Returns one answer of a second model. Throws an error that tells the calling model what to change. */
 export async function callLlm(input: CallLlmInput, route: LlmRoute, signal: AbortSignal) {
   const { sender } = route;
   const { attachments = [], prompt, outputFormat, outputSchema } = input;
@@ -51,7 +51,8 @@ function chooseModel(name: string | undefined, { models, smallModel, sender }: L
   if (!name) return smallModel;
   const found = findModel(name, models);
   if (found) return found;
-  // These runtimes know more models than a connection lists. But "haiku", which the tool suggests, is none of them.
+  // These runtimes support more models than the connection lists. Claude models such as "haiku", which the tool's
+  // description suggests, are replaced by the small model.
   if (sender.kind === 'backend' && sender.backendName !== 'Claude') {
     const isForeign = findModel(
       name,
@@ -67,7 +68,7 @@ function findModel(name: string, models: readonly ConnectionModel[]): string | u
   const wanted = name.toLowerCase();
   const known = models.map(namesOf);
   const findBy = (field: 'id' | 'shortName' | 'name') => known.find((model) => model[field].toLowerCase() === wanted);
-  // A gateway's "vendor/claude-haiku-4.5" is "haiku" too.
+  // Also finds an id by one of its parts, for example "haiku" in a gateway's "vendor/claude-haiku-4.5".
   const byWord = known.find(({ id }) => id.toLowerCase().split(/[-/]/).includes(wanted));
   return (findBy('id') ?? findBy('shortName') ?? findBy('name') ?? byWord)?.id;
 }

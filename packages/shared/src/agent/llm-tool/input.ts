@@ -93,7 +93,7 @@ export const OUTPUT_FORMATS: Record<z.output<typeof OutputFormat>, OutputSchema>
   }),
 };
 
-/** Fails for what no model can be asked. */
+/** Throws if the options cannot be combined. */
 export function checkOptions({ prompt, thinking, thinkingBudget, outputFormat, outputSchema }: CallLlmInput): void {
   if (!prompt.trim()) throw new Error('Prompt is required and cannot be empty.');
   if (thinking && (outputFormat || outputSchema)) {

@@ -47,7 +47,7 @@ const image = file('cat.JPG', 'meow');
 const pipe = join(homedir(), 'pipe');
 execFileSync('mkfifo', [pipe]);
 
-test("files and key go to the session's connection alone, and nothing of the environment goes along", async () => {
+test("files and the key are sent only to the session's connection, and settings in the environment are ignored", async () => {
   vi.stubEnv('ANTHROPIC_AUTH_TOKEN', 'of-another-account');
   vi.stubEnv('ANTHROPIC_BASE_URL', defaultProvider.url);
   provider.use({ when: 'Count', reply: { tool: { name: 'structured_output', input: { items: [], count: 0 } } } });
@@ -71,7 +71,7 @@ test("files and key go to the session's connection alone, and nothing of the env
   });
 });
 
-test('thinking has its own budget, and is shown', async () => {
+test('thinking has its own token budget, and appears in the answer', async () => {
   provider.use({ when: 'Ponder', reply: { thinking: 'Hm.', text: 'Yes.' } });
   expect(await call({ prompt: 'Ponder', model: 'Sonnet', thinking: true, temperature: 0 })).toEqual({
     text: '<thinking>\nHm.\n</thinking>\n\nYes.',
@@ -111,7 +111,7 @@ test.each<[object, string | RegExp]>([
   expect('error' in result ? result.error : 'no refusal').toMatch(reason);
 });
 
-test('a runtime gets text only, the schema as an instruction, and none of the models of another provider', async () => {
+test('a runtime receives only text, the schema as an instruction, and no model of another provider', async () => {
   const codex = { provider: 'openai', connectionSlug: 'none', miniModel: 'small' } as const;
   const input = { attachments: [three], model: 'haiku', systemPrompt: 'Be brief.', outputFormat: 'validation' };
   expect(await call(input, codex)).toEqual({ text: 'answer 1', model: 'small' });
@@ -126,7 +126,7 @@ test('a runtime gets text only, the schema as an instruction, and none of the mo
   expect(await call({}, { connectionSlug: 'none' })).toEqual({ error: expect.stringContaining('No authentication') });
 });
 
-test("the Claude runtime's short answer ends when it is stopped", async () => {
+test("a stop ends the Claude runtime's short answer", async () => {
   const { agent } = createTestAgent();
   const stop = new AbortController();
   defaultProvider.use({ when: 'Wait', reply: { hang: true } });

@@ -8,7 +8,7 @@ const DEFAULT_MAX_TOKENS = 4096;
 const DEFAULT_THINKING_BUDGET = 10_000;
 const OUTPUT_TOOL = 'structured_output';
 
-/** The first that fits the status, and the provider's words. */
+/** The first entry that matches the status and the error text is used. */
 const HINTS: { statuses: number[]; words?: RegExp; hint: string }[] = [
   {
     statuses: [400],
@@ -40,11 +40,11 @@ const HINTS: { statuses: number[]; words?: RegExp; hint: string }[] = [
 
 export interface ApiAccess {
   apiKey: string;
-  /** Absent means the provider's own. */
+  /** Absent means the provider's own address. */
   baseUrl?: string;
 }
 
-/** A call that has passed its checks, with its files in front of the prompt. */
+/** A checked call. Its content has the files before the prompt. */
 export interface PreparedCall extends Pick<
   CallLlmInput,
   'systemPrompt' | 'maxTokens' | 'temperature' | 'thinking' | 'thinkingBudget' | 'outputSchema'
@@ -54,13 +54,14 @@ export interface PreparedCall extends Pick<
 }
 
 export async function askMessagesApi(call: PreparedCall, access: ApiAccess, signal: AbortSignal): Promise<string> {
-  // The application starts without it: to load it takes a while.
+  // Loaded here and not at the start of the application, because loading it takes a while.
   const { Anthropic, APIConnectionError, APIError } = await import('@anthropic-ai/sdk');
-  // What is left undefined, the client takes from the environment: another account's token, another address.
+  // Sets every option, because the client reads missing ones from the environment, which may contain another account or
+  // address.
   const client = new Anthropic({ apiKey: access.apiKey, authToken: null, baseURL: access.baseUrl ?? null });
   let message: Message;
   try {
-    // Unless it streams, the client refuses to wait for a long answer.
+    // Streamed, because the client refuses to wait for a long answer otherwise.
     message = await client.messages.stream(buildRequest(call), { signal }).finalMessage();
   } catch (cause) {
     const reason = withoutSecrets(reasonOf(cause).replaceAll(access.apiKey, '[REDACTED]'));
@@ -97,7 +98,7 @@ function readAnswer({ content, stop_reason }: Message, { outputSchema, thinking 
     if (!output) {
       throw new Error('Structured output expected but model did not return tool_use block. Try rephrasing the prompt.');
     }
-    // The client closes what was left open, and half an answer would look like a whole one.
+    // The client completes JSON that was cut off, so a partial answer would look complete.
     if (stop_reason === 'max_tokens') throw new Error('Structured output was cut off. Increase maxTokens.');
     return JSON.stringify(output.input, null, 2);
   }

@@ -1,6 +1,6 @@
 const QUARTERS = [0, 1, 2, 3];
 
-/** How a line of each kind begins. */
+/** Patterns for the start of a line. */
 const CATEGORIES = {
   imports: /^(?:import|from|require|use)\b/,
   exports: /^export\b/,
@@ -11,7 +11,7 @@ const CATEGORIES = {
   config: /^["']?\w+["']?\s*[:=]/,
 };
 
-/** What stands in each quarter of a long file, so that a range can be chosen without reading it. */
+/** Describes each quarter of a long file, so that the model can choose a range without reading the file. */
 export function outlineOf(lines: string[]): string {
   const length = Math.ceil(lines.length / QUARTERS.length);
   return QUARTERS.map((quarter) => {

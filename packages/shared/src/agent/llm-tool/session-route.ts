@@ -18,7 +18,7 @@ const NO_AUTHENTICATION =
 
 type QueryLlm = (query: LlmQuery) => Promise<{ text: string }>;
 
-/** On the session's own connection: its files and its key go nowhere else. Never fails. */
+/** Runs the tool on the session's own connection, so that files and keys are sent only there. Never rejects. */
 export async function callLlmForSession(
   given: unknown,
   config: BackendConfig,

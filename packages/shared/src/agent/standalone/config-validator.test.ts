@@ -37,7 +37,7 @@ test.each([
   ['/home/ann/project/config.json', false],
 ])("%s is the application's own: %s", (path, isOwn) => expect(validator.isZorvaAgentConfig(path)).toBe(isOwn));
 
-test('a report has only the groups that have entries', () => {
+test('a report contains only groups with entries', () => {
   expect(validator.formatErrors({ valid: true }, 'a.yml')).toBe('');
   expect(validator.formatErrors({ valid: true, warnings: ['odd'] })).toBe('Warnings:\n  - odd');
   expect(validator.formatErrors({ valid: false, errors: ['bad'] }, 'a.json')).toBe(

@@ -12,8 +12,8 @@ const ZORVA_AGENT_CONFIG_PATTERNS = [
 ];
 
 /**
- * A quick look at the format of any configuration file; at TOML and YAML line by line, without a parser. What the
- * application's own files may hold is checked by `validateConfigWrite`.
+ * Quickly checks the format of any configuration file. TOML and YAML are checked line by line, without a parser. The
+ * content of the application's own files is checked by `validateConfigWrite`.
  */
 export class ConfigValidator {
   getConfigType(path: string): ContentType | null {
@@ -24,7 +24,7 @@ export class ConfigValidator {
     return matchesPath(ZORVA_AGENT_CONFIG_PATTERNS, path);
   }
 
-  /** A file of an unknown format is valid. */
+  /** Files of an unknown format count as valid. */
   validateContent(path: string, content: string): FormatCheck {
     const type = getContentType(path);
     if (type === 'json') return this.validateJson(content);
@@ -45,7 +45,7 @@ export class ConfigValidator {
     }
   }
 
-  /** A value that goes on over several lines is taken for a fault. */
+  /** Reports a value that spans several lines as an error. */
   validateToml(content: string): FormatCheck {
     const warnings = findWarnings(content, (text) => {
       const line = text.trim();
@@ -55,7 +55,7 @@ export class ConfigValidator {
     return warnings.length > 0 ? { valid: false, warnings } : { valid: true };
   }
 
-  /** Only gives advice. */
+  /** Returns only warnings, so the file always counts as valid. */
   validateYaml(content: string): FormatCheck {
     const warnings = findWarnings(content, (line, next) => {
       const isEmptyKey = line.trim().endsWith(':') && !line.includes(': ') && /^\S/.test(next);
@@ -67,7 +67,7 @@ export class ConfigValidator {
     return warnings.length > 0 ? { valid: true, warnings } : { valid: true };
   }
 
-  /** Both count from 1. */
+  /** Line and column start at 1. */
   getLineColumn(content: string, position: number): { line: number; column: number } {
     const before = content.slice(0, position);
     return { line: before.split('\n').length, column: before.length - before.lastIndexOf('\n') };
@@ -80,7 +80,7 @@ export class ConfigValidator {
   }
 }
 
-/** Blank lines and comments are passed over. */
+/** Skips blank lines and comments. */
 function findWarnings(content: string, check: (line: string, next: string) => string[]): string[] {
   return content.split(/\r?\n/).flatMap((line, index, lines) => {
     if (/^\s*(#|$)/.test(line)) return [];

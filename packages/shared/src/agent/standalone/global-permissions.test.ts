@@ -13,11 +13,11 @@ afterEach(() => {
   setGlobalPermissionHandler(null);
 });
 
-test('with nobody to ask, the answer is no', async () => {
+test('without a handler, the answer is no', async () => {
   expect(await ask('ls')).toBe(false);
 });
 
-test('questions of one millisecond get their own answers, and a forgotten one gets none', async () => {
+test('questions in the same millisecond get their own answers, and a cleared one gets none', async () => {
   vi.spyOn(Date, 'now').mockReturnValue(7);
   const ids = new Map<string | undefined, string>();
   setGlobalPermissionHandler(({ command, requestId }) => ids.set(command, requestId));

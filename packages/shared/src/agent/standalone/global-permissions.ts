@@ -1,21 +1,21 @@
 import type { BasePermissionRequest } from '@zorva-agent/core';
 import { firstFreeName } from '../../utils/index.ts';
 
-// Asks the user on behalf of a caller that has no agent. No tool call of a session comes this way.
+// Asks the user for permission when the caller has no agent. Tool calls of a session do not use this.
 
 type PermissionHandler = (request: BasePermissionRequest) => void;
 
 let handler: PermissionHandler | null = null;
 const waiting = new Map<string, (isAllowed: boolean) => void>();
-/** Two questions may come in one millisecond, and the yes to one must never reach the other. */
+/** All request ids so far. Two questions can come in the same millisecond, and must not share an answer. */
 const askedIds = new Set<string>();
 
-/** One for the process. It answers through `resolveGlobalPermission`. */
+/** Sets the only handler of this process. It answers through `resolveGlobalPermission`. */
 export function setGlobalPermissionHandler(next: PermissionHandler | null): void {
   handler = next;
 }
 
-/** Without a handler the answer is no. */
+/** Resolves to false if there is no handler. */
 export function requestToolPermission(toolName: string, command: string, description: string): Promise<boolean> {
   return new Promise((answer) => {
     if (!handler) return answer(false);
@@ -26,13 +26,13 @@ export function requestToolPermission(toolName: string, command: string, descrip
   });
 }
 
-/** An answer to a question that waits no more is ignored. */
+/** Ignored if the question is already settled. */
 export function resolveGlobalPermission(requestId: string, isAllowed: boolean): void {
   waiting.get(requestId)?.(isAllowed);
   waiting.delete(requestId);
 }
 
-/** Forgets the open questions. They get no answer. */
+/** Removes the open questions. Their promises never resolve. */
 export function clearGlobalPermissions(): void {
   waiting.clear();
 }

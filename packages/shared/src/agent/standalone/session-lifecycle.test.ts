@@ -14,7 +14,7 @@ test.each(['recordContentReceived', 'recordMessageComplete'] as const)(
   },
 );
 
-test('the reason of a stop is told once, and does not outlast the conversation', () => {
+test('the reason of a stop can be read once, and is cleared with the conversation', () => {
   const lifecycle = createSessionLifecycleManager({ sessionId: 'one' });
   expect([lifecycle.setAbortReason('redirect'), lifecycle.wasUserAbort()]).toEqual([null, false]);
   expect([lifecycle.setAbortReason('user_stop'), lifecycle.wasUserAbort()]).toEqual(['redirect', true]);
@@ -26,7 +26,7 @@ test('the reason of a stop is told once, and does not outlast the conversation',
   }
 });
 
-test('the listener gets a copy at each change, and hears of content only once', () => {
+test('the listener gets a copy at each change, and is notified only of the first content', () => {
   const states: SessionLifecycleState[] = [];
   const lifecycle = createSessionLifecycleManager({ sessionId: 'one', onStateChange: (state) => states.push(state) });
   lifecycle.recordMessageStart();

@@ -3,7 +3,7 @@ import type { AbortReason } from '@zorva-agent/core';
 export interface SessionLifecycleState {
   sessionId: string;
   isActive: boolean;
-  /** Of the turns that were completed. */
+  /** The number of completed turns. */
   messageCount: number;
   startedAt: number;
   lastActivityAt: number;
@@ -20,7 +20,10 @@ export function createSessionLifecycleManager(config: SessionLifecycleConfig): S
   return new SessionLifecycleManager(config);
 }
 
-/** How far a conversation has come, and why its turn was stopped. For whoever drives an agent without a session manager. */
+/**
+ * Tracks the progress of a conversation and the reason why its turn was stopped. For programs without a session
+ * manager.
+ */
 export class SessionLifecycleManager {
   readonly #config: SessionLifecycleConfig;
   #state: SessionLifecycleState;
@@ -57,7 +60,7 @@ export class SessionLifecycleManager {
     if (!this.#state.hasReceivedContent) this.#change('First content received', { hasReceivedContent: true });
   }
 
-  /** Returns the one that it replaces. */
+  /** Returns the previous reason. */
   setAbortReason(reason: AbortReason | null): AbortReason | null {
     const previous = this.#abortReason;
     this.#abortReason = reason;
@@ -77,7 +80,9 @@ export class SessionLifecycleManager {
     return this.#abortReason === 'user_stop';
   }
 
-  /** A first turn that is stopped before any content leaves nothing to go on with. */
+  /**
+   * Returns true if the first turn was stopped before any content arrived, because there is then nothing to continue.
+   */
   shouldClearSessionOnAbort(): boolean {
     return this.isFirstMessage() && !this.#state.hasReceivedContent;
   }
