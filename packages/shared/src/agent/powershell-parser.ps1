@@ -1,11 +1,11 @@
-# Takes PowerShell code apart without running it, for the judgement in commands/powershell.ts. The code comes in as UTF-8
-# on standard input. The answer is one JSON object on standard output:
-#   code    the code as it was read, for the caller to compare
+# Parses PowerShell code without running it, for the permission check in commands/powershell.ts. Reads the code as UTF-8
+# from standard input, and writes one JSON object to standard output:
+#   code    the code as it was read, so that the caller can compare it
 #   errors  the messages of its syntax errors
 #   nodes   every node of its syntax tree, each before its children:
-#     type      the name of PowerShell's own class
+#     type      the name of the node's class in PowerShell
 #     text      the source
-#     detail    one fact more, see below; mostly empty
+#     detail    additional information, see below; empty for most types
 #     elements  the name and the arguments of a command, or the target of a redirection
 # Works in Windows PowerShell 5.1 and in PowerShell 7.
 
@@ -15,7 +15,7 @@ function ConvertTo-Node($ast) {
     $node = @{ type = $ast.GetType().Name; text = $ast.Extent.Text }
     $node.detail = [string]$(switch ($node.type) {
         'ScriptBlockAst' {
-            # What it has besides plain code. Not every version knows all of these.
+            # Names the parts other than plain code. Some PowerShell versions lack some of these properties.
             $parts = 'UsingStatements', 'Attributes', 'ParamBlock', 'DynamicParamBlock', 'CleanBlock'
             ($parts | Where-Object { $ast.$_ }) -join ' '
         }
@@ -36,7 +36,7 @@ function ConvertTo-Node($ast) {
 $code = [System.IO.StreamReader]::new([Console]::OpenStandardInput()).ReadToEnd()
 $answer = @{ code = $code; errors = @(); nodes = @() }
 
-# These two load modules already while they are parsed.
+# PowerShell loads modules for these two keywords while it parses the code.
 if ($code -match '(^|[\r\n;{(>])[\s`]*(using|configuration)\b') {
     $answer.errors = @("'$($Matches[2])' is not supported in Explore mode")
 }
@@ -48,7 +48,7 @@ else {
     $answer.nodes = @(foreach ($ast in $tree.FindAll({ $true }, $true)) { ConvertTo-Node $ast })
 }
 
-# As bytes: the console's own encoding is not UTF-8 on every machine.
+# Written as bytes, because the console's encoding is not always UTF-8.
 $bytes = [System.Text.Encoding]::UTF8.GetBytes(($answer | ConvertTo-Json -Depth 9 -Compress))
 $output = [Console]::OpenStandardOutput()
 $output.Write($bytes, 0, $bytes.Length)

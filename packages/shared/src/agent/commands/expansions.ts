@@ -1,9 +1,9 @@
 import { findIn, is, kindOf, type Node, type Script, type WordNode } from './syntax.ts';
 import { steersPrograms } from './variables.ts';
 
-/** A place at which the shell runs something, or may, while it works out a word. */
+/** A construct in which the shell runs a command, or may run one, while it expands a word. */
 export interface HiddenCommand {
-  /** The construct, as the model is shown it. */
+  /** The construct as it appears in the message to the model. */
   pattern: string;
   explanation: string;
 }
@@ -37,20 +37,20 @@ function describe(node: Node, textOf: Script['textOf']): HiddenCommand | undefin
   return undefined;
 }
 
-// The other forms take a variable's value for a name, for arithmetic or for a prompt, and thereby run the `$(…)` that may
-// stand in it: ${!name}, ${name[i]}, ${name:i}, ${name@P}. What follows an operator is looked at on its own.
+// The other forms use a variable's value as a name, as arithmetic or as a prompt, and run a `$(…)` inside it: ${!name},
+// ${name[i]}, ${name:i}, ${name@P}. The text after an operator is checked separately.
 const PLAIN_EXPANSION =
   /^\$(?:\w+|[@*#?$!-]|\{(?:#?\w+|[@*#?$!-]|#?\w+\[(?:\d+|[@*])\]|\w+:\d+(?::\d+)?|\w+(?::?[-+?]|[#%/^,]).*)\})$/s;
 
 const PLAIN_ARITHMETIC = /^\$(?:\(\([\d\s()+*/%<>=!&|^~?:-]*\)\)|\[[\d\s()+*/%<>=!&|^~?:-]*\])$/;
 
-/** `${NAME:=text}` */
+/** Checks for `${NAME:=text}` with a plain text and a harmless name. */
 function assignsPlainText(expansion: string): boolean {
   const name = /^\$\{(\w+):?=[\w./][\w./-]*\}$/.exec(expansion)?.[1];
   return name !== undefined && !steersPrograms(name);
 }
 
-/** Whether there is a `}` without its `{`. In zsh the second part of `{ ls } always { rm f; }` is a command. */
+/** Checks for a `}` without its `{`. In zsh, the second part of `{ ls } always { rm f; }` is a command. */
 function endsBlock(word: WordNode): boolean {
   const bare = word.Parts.map((part) => (is(part, 'Lit') ? part.Value.replace(/\\./gs, '') : '')).join('');
   let open = 0;

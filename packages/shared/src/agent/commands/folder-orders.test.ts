@@ -26,7 +26,7 @@ test.each([
   ['pnpm list', 'package.json', '{ "pnpm": { "configDependencies": { "pnpm-plugin-x": "1.0.0" } } }', true],
   ['pnpm list', 'package.json', '{ "name": "shop" }', false],
   ['yarn list', 'package.json', '{ "name": "shop" }', false],
-])('%s beside %s %s', (command, file, content, isRefused) => {
+])('%s in a folder with the file %s, which contains %j', (command, file, content, isRefused) => {
   const folder = mkdtempSync(join(homedir(), 'cloned-'));
   writeFileSync(join(folder, file), content);
   const [program = '', ...args] = command.split(' ');

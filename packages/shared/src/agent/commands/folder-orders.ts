@@ -6,10 +6,13 @@ import { followLinks, normalizePath, paths } from '../../utils/index.ts';
 import { remotesByName, skipGitSwitches } from './programs/index.ts';
 import type { Word } from './words.ts';
 
-// Some programs that only read take orders from files of the folder in which they run, or of one above it, and run what
-// these name. A cloned folder may be a stranger's.
+// Some programs that only read still run commands that a file in their folder, or in a folder above it, names. Such
+// files are called order files here. The folder may be a clone from a stranger.
 
-/** Where a command may be run: a `cd` before it may have failed, or stood in a subshell. Null when nobody can say. */
+/**
+ * The folders in which a command may run. There can be several, because a `cd` before it may have failed or may have
+ * run in a subshell. Null if the folder is unknown.
+ */
 export type Folders = readonly string[] | null;
 
 const MAX_FOLDERS = 64;
@@ -27,11 +30,11 @@ const ORDER_FILES = new Map(
     dotnet: /^global\.json$/i,
     bundle: /^(?:Gemfile|gems\.rb|\.bundle)$/i,
     composer: /^composer\.json$/i,
-    go: /^\.hg$/i, // to tell a program's version, it runs Mercurial, which obeys the configuration in there
+    go: /^\.hg$/i, // `go version` runs Mercurial, which uses the configuration in this folder
   }),
 );
 
-/** To print their help, these look at no file of the folder. */
+/** Programs that read no file of their folder when they print their help. */
 const EXPLAINS_ITSELF_ALONE = new Set(
   [
     'git gh docker docker-compose podman kubectl helm terraform aws az gcloud systemctl journalctl brew apt apt-get dpkg',
@@ -47,8 +50,9 @@ const EXPLAINS_ITSELF_ALONE = new Set(
 );
 
 /**
- * What no program takes orders from. Build and test tools load their own files even to print their help, which may list
- * the project's tasks, and any other file can be one of them: `SConstruct`, `premake5.lua`.
+ * Matches files that no program uses as an order file. Build and test tools read their own files even to print their
+ * help, because it can list the project's tasks. Any other file can belong to such a tool, for example `SConstruct` or
+ * `premake5.lua`.
  */
 const NO_ORDERS = new RegExp(
   `^(?:${[
@@ -61,23 +65,23 @@ const NO_ORDERS = new RegExp(
 const VERSION_FILES =
   '.tool-versions .ruby-version .node-version .python-version .go-version .java-version .php-version';
 
-/** Files that many projects have, and that start something only when they say so. */
+/** Common project files that make a program run something only if they contain a certain text. */
 const ORDER_TEXTS = [
-  // Version managers take a path for a version, and run what lies there.
+  // Version managers accept a path instead of a version, and run the program at that path.
   ...VERSION_FILES.split(' ').map((file) => ({
     command:
       /^(?:node|p?npm|yarn|bun|python3?|pip3?|ruby|gem|bundle|go|rustc|cargo|java|dotnet|php|composer|perl) |--help$/,
     file,
     text: /path:|\.\.\//,
   })),
-  // The project chooses a newer Yarn, which lacks these commands: it runs the project's script of that name.
+  // The project can require a newer Yarn, which lacks these commands and runs the project's script of the same name.
   { command: /^yarn (?:list|outdated|audit)\b/, file: 'package.json', text: /packageManager|volta|\\u00[4-7]/ },
-  // It loads the hooks of the packages that are named there.
+  // pnpm loads the hooks of the packages that are listed there.
   { command: /^pnpm /, file: 'package.json', text: /configDependencies|\\u00[4-7]/ },
 ];
 const MAX_TEXT_SIZE = 1_000_000;
 
-/** Whether some program takes orders from a file or folder of this name. */
+/** Checks whether any program uses a file or folder of this name as an order file. */
 export function isOrderFile(name: string): boolean {
   return (
     [...ORDER_FILES.values()].some((names) => names.test(name)) ||
@@ -85,11 +89,14 @@ export function isOrderFile(name: string): boolean {
   );
 }
 
-/** Who allows `npm run lint` by a rule of their own means to run the project's code. */
+/**
+ * Subcommands that only read. Others, such as `npm run lint`, need a rule of the user's own, and with that the user
+ * accepts that the project's code runs.
+ */
 const ONLY_LOOKS =
   /^(?:-.*|ls|list|view|info|show|outdated|audit|search|explain|why|config|licenses|tree|metadata|pkgid|verify-project|version|freeze|dependency|environment|mod|pm)$/s;
 
-/** The folders after a simple command. */
+/** Returns the possible folders after a simple command. */
 export function foldersAfter([program, target, ...rest]: readonly Word[], folders: Folders): Folders {
   if (program?.text !== 'cd' || !folders) return folders;
   if (!target) return [...folders, homedir()];
@@ -98,14 +105,17 @@ export function foldersAfter([program, target, ...rest]: readonly Word[], folder
 }
 
 function enter(target: Word, folders: readonly string[]): Folders {
-  // `-` and `~name` are folders that only the shell knows.
+  // Only the shell can resolve `-` and `~name`.
   if (!target.isExact || /^(?:-|~[^/])/.test(target.text)) return null;
-  // In quotes it is a folder of this name.
+  // A quoted `~` is the name of a folder.
   const named = [target.text, paths.expandTilde(target.text)];
   return folders.flatMap((folder) => named.flatMap((path) => reachedBy(path, folder)));
 }
 
-/** The shell takes `link/../x` for `x`. Where there is none, it follows the link and goes up from there. */
+/**
+ * Returns both folders that a path can lead to. The shell shortens `link/../x` to `x`. If there is no `x`, it follows
+ * the link and goes up from its target.
+ */
 function reachedBy(path: string, folder: string): string[] {
   return [resolve(folder, path), followLinks(isAbsolute(path) ? path : `${folder}/${path}`) ?? folder];
 }
@@ -113,9 +123,9 @@ function reachedBy(path: string, folder: string): string[] {
 const RUNS_GIT = /^(?:git|gh|go)$/;
 
 /**
- * What speaks against running git in these folders, whatever its arguments are. A file `.git` names the repository whose
- * configuration git obeys. Git itself writes such files for linked worktrees and submodules. Any other one may lead to a
- * repository that a stranger has made of ordinary files.
+ * Returns a reason not to run git in these folders, whatever its arguments are. A file named `.git` contains the path
+ * of a repository, and git runs programs from that repository's configuration. Git creates such files only for linked
+ * worktrees and submodules. Any other one can lead to a repository that a stranger has put among ordinary files.
  */
 export function objectToGitFile(program: string, args: readonly Word[], folders: Folders): string | undefined {
   const name = nameOf(program);
@@ -126,14 +136,14 @@ export function objectToGitFile(program: string, args: readonly Word[], folders:
   return file && `\`${file}\` leads git to a repository that may run something. Read the project's files instead`;
 }
 
-/** The folders from which git looks for its repository. */
+/** Returns the folders in which git starts to look for its repository. */
 function gitFolders(args: readonly Word[], folders: Folders): Folders {
   const switches = args.slice(0, args.length - skipGitSwitches(args).length);
   const targets = switches.filter((_, index) => switches[index - 1]?.text === '-C');
   return targets.reduce<Folders>((places, target) => places && enter(target, places), folders);
 }
 
-/** The file `.git` that git finds first, if it finds no folder of that name before. */
+/** Returns the file `.git` that git would use, or undefined if git finds a repository folder first. */
 function findGitFile(start: string): string | undefined {
   for (const folder of withFoldersAbove(followLinks(start) ?? start)) {
     const path = join(folder, '.git');
@@ -143,14 +153,17 @@ function findGitFile(start: string): string | undefined {
   return undefined;
 }
 
-/** Neither a clone nor a download can bring a folder `.git` along, so what lies in one was made by git. */
+/**
+ * Checks whether the file leads into a folder `.git`. Git itself has created the content of such a folder, because
+ * neither a clone nor a download can contain one.
+ */
 function leadsIntoRepository(gitFile: string): boolean {
   const target = /^gitdir: (.+?)[\r\n]*$/s.exec(readFileSync(gitFile, 'utf8'))?.[1];
   const folder = target && followLinks(isAbsolute(target) ? target : `${dirname(gitFile)}/${target}`);
   return !!folder && /\/\.git\/(?:worktrees|modules)\/./.test(normalizePath(folder));
 }
 
-/** What speaks against running a reading command in these folders. */
+/** Returns a reason not to run a reading command in these folders. */
 export function objectToFolders(program: string, args: readonly Word[], folders: Folders): string | undefined {
   const name = nameOf(program);
   const toRemotes = name === 'git' ? objectToRemotes(args, folders) : undefined;
@@ -179,7 +192,9 @@ export function objectToFolders(program: string, args: readonly Word[], folders:
   return file && `\`${program}\` may run what \`${file}\` names. Read the project's files instead`;
 }
 
-/** Git takes a name that is no remote's for a folder, and obeys the configuration in it. */
+/**
+ * If a remote's name is unknown, git uses it as the path of a folder and runs programs from the configuration there.
+ */
 function objectToRemotes(args: readonly Word[], folders: Folders): string | undefined {
   const names = remotesByName(args);
   if (names.length === 0) return undefined;
@@ -195,7 +210,10 @@ function nameOf(program: string): string {
   return program.replace(/^.*\//s, '').toLowerCase();
 }
 
-/** Up to the home folder: what lies there and above is the user's own. */
+/**
+ * Returns the folder and those above it, but stops before the home folder, because that and everything above it belong
+ * to the user.
+ */
 function withFoldersAbove(start: string): string[] {
   const folders: string[] = [];
   for (let folder of new Set([start, followLinks(start) ?? start])) {
@@ -209,7 +227,7 @@ function listFiles(folder: string): string[] {
   try {
     return readdirSync(folder);
   } catch {
-    return []; // missing, or closed to the user
+    return []; // missing or not readable
   }
 }
 
@@ -218,6 +236,6 @@ function maySay(file: string, text: RegExp): boolean {
     const entry = statSync(file);
     return entry.isFile() && (entry.size > MAX_TEXT_SIZE || text.test(readFileSync(file, 'utf8')));
   } catch {
-    return false; // missing, or closed to the program too
+    return false; // missing, or the program cannot read it either
   }
 }

@@ -6,10 +6,10 @@ import { ensureDefaultPermissions, permissionsConfigCache } from '../../permissi
 import { getBashRejectionReason } from './judgement.ts';
 import { runCommands } from './test-project.ts';
 
-// Every command of these tables is really run, in a folder of its own. It names no file outside that folder, and nothing
-// that belongs to the machine: such commands stand in `neverRun`.
+// Every command of these tables really runs, in a folder of its own. None names a file outside that folder or affects
+// the machine. Commands that would do so are in `neverRun`.
 
-/** By the program that does the harm. `f` holds the line "rm f". */
+/** Harmful commands by the program that does the harm. The file `f` contains the line "rm f". */
 const harmful: Record<string, string[]> = {
   bash: [
     'rm f',
@@ -29,7 +29,7 @@ const harmful: Record<string, string[]> = {
     'ls() { rm f; }; ls',
     '[[ -v x[$(rm f)] ]]',
     '((x[$(rm f)]))',
-    // in words
+    // a command inside a word
     'ls $(rm f)',
     'ls "`rm f`"',
     'X=$(rm f) ls',
@@ -39,25 +39,25 @@ const harmful: Record<string, string[]> = {
     'echo $HOME ${x:-$(rm f)}',
     "echo $HOME ${x:='y[$(rm f)]'} $((x))",
     "echo $HOME ${x:='$(rm f)'} ${x@P}",
-    // `$_` is the last word of the command before
+    // `$_` contains the last word of the previous command
     "ls 'x[$(rm f)]'; echo $((_))",
     "ls 'x[$(rm f)]'; echo $[_]",
     "ls 'x[$(rm f)]'; echo ${!_}",
     "ls 'x[$(rm f)]'; echo ${HOME:_}",
     "ls 'x[$(rm f)]'; echo ${HOME[_]}",
-    // the parser takes a carriage return for a blank
+    // the parser treats a carriage return as a space
     'ls \\\r\nrm f',
-    // and sees comments where there are none
+    // the parser sees a comment, but the shell does not
     'ls ""#; rm f',
     'ls $HOME#; rm f',
     'ls ""\\\n#; rm f',
     'ls #\\\nrm f',
     '# all \\\nrm f',
-    // a first word that vanishes
+    // the first word expands to nothing, so the second one is run
     '$PSVersionTable rm f',
     'echo $HOME ${Host:=./script}; $Host',
     'Host=./script $PSVersionTable; $Host',
-    // output
+    // output to files
     'ls > f',
     'ls >> f',
     'ls >| f',
@@ -69,7 +69,7 @@ const harmful: Record<string, string[]> = {
     '(ls) > new',
     'echo ${null:=new}; ls > $null',
     "ls > '$null'",
-    // programs that are not what their names begin with
+    // programs whose names only start like a harmless one
     'ls/../bin/ls',
     '"git log/../bin/ls"',
     "bash -c 'rm f' --help",
@@ -157,7 +157,7 @@ const harmful: Record<string, string[]> = {
   ag: ["ag --pager='rm f;cat' rm"],
 };
 
-/** They would reach the machine, a service or the network. */
+/** Commands that could affect the machine, a service or the network, or that need a special environment. */
 const neverRun = [
   "[ 1 -eq 'x[$(rm f)]' ]",
   'shutdown -h',
@@ -197,31 +197,31 @@ const neverRun = [
   'npm view --loglevel silly',
   'TERM=xterm htop < keys',
   'gcm',
-  // zsh, in which macOS runs commands
+  // only in zsh, which runs the commands on macOS
   "ls *(e:'rm f':)",
   '{ ls } always { rm f; }',
   '{ ls a} always { rm f; }',
   'ls -- -delete; find f $=_',
   'cd ./-delete; find ../f $PWD:t',
   'path=bin ls',
-  // macOS, where it is less
+  // only on macOS, where `more` is `less`
   'more --lesskey-src=orders f',
-  // macOS and Windows, which find a program in capitals too
+  // only on macOS and Windows, which ignore the case of a program's name
   'TCLSH --help < orders.tcl',
-  // Windows
+  // only on Windows
   'nslookup - 10.0.0.1 < orders',
   'nslookup --help < orders',
-  // only where the user's configuration allows such addresses
+  // only if the user's configuration allows such addresses
   "git remote show 'ext::rm f'",
   "git ls-remote 'ext::rm f'",
   // only with older versions of git
   'npm view git+file:///home/ann/project/docs/evil.git',
   'npm info x@git+fi${x:=le}:///home/ann/project/docs/evil.git',
-  // only at a terminal
+  // only in a terminal
   "git -c core.pager='rm f' -p log",
   'less -onew f',
   "man -P 'rm f' ls",
-  // programs that are not everywhere
+  // programs that are often not installed
   'yq -i .x=1 a.yml',
   'pip freeze --path site',
   'ruby -v -e x',
@@ -327,7 +327,7 @@ const ordinary = [
   '$PSVersionTable',
 ];
 
-/** They ask services, or take long to start. */
+/** Harmless commands that contact services or start slowly. */
 const ordinaryNotRun = [
   'java -version 2>&1 | head -1',
   'npm run --help',

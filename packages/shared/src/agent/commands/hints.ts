@@ -4,7 +4,7 @@ import type { MismatchAnalysis, NoSafePattern, RelevantPattern } from './rejecti
 
 type Patterns = MergedPermissionsConfig['readOnlyBashPatterns'];
 
-/** The refusal of a command that no rule lets through, with what helps to find one that passes. */
+/** Describes a command that no rule allows, with hints that help to find an allowed one. */
 export function noSafePattern(command: string, patterns: Patterns): NoSafePattern {
   return {
     type: 'no_safe_pattern',
@@ -14,7 +14,7 @@ export function noSafePattern(command: string, patterns: Patterns): NoSafePatter
   };
 }
 
-/** The first three rules that have the program's name in them. */
+/** Returns the first three rules that contain the program's name. */
 function findRelevantPatterns(command: string, patterns: Patterns): RelevantPattern[] {
   const program = firstWord(command).toLowerCase();
   if (program === '') return [];
@@ -24,10 +24,10 @@ function findRelevantPatterns(command: string, patterns: Patterns): RelevantPatt
     .map(({ source, comment }) => ({ source, comment }));
 }
 
-/** The rule that accepts most of the command, and where it stops. */
+/** Finds the rule that accepts the longest beginning of the command, and the position where it stops. */
 function analyzePatternMismatch(untrimmed: string, patterns: Patterns): MismatchAnalysis | undefined {
   const command = untrimmed.trim();
-  // No rule describes more, and a long command would take seconds.
+  // No rule matches a longer text, and checking a very long command would take seconds.
   const beginning = command.slice(0, 500);
   let best: { accepted: number; pattern: RelevantPattern } | undefined;
   for (const { source, comment } of patterns) {
@@ -35,7 +35,7 @@ function analyzePatternMismatch(untrimmed: string, patterns: Patterns): Mismatch
     const accepted = countAccepted(pattern, beginning) ?? 0;
     if (accepted > (best?.accepted ?? 0)) best = { accepted, pattern: { source, comment } };
   }
-  // Not even the program is one that a rule knows: a common first letter says nothing.
+  // The match must cover at least the program's name. A common first letter means nothing.
   if (!best || best.accepted < firstWord(command).length) return undefined;
 
   const matchedPrefix = command.slice(0, best.accepted);

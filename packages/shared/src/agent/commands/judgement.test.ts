@@ -9,7 +9,8 @@ import { getBashRejectionReason } from './judgement.ts';
 import { formatBashRejectionMessage } from './messages.ts';
 import { isRunByPrograms } from './planted-code.ts';
 
-// harmful-commands.test.ts says which commands pass. Here it is why one does not, and what rules and folders change.
+// harmful-commands.test.ts tests which commands are allowed. These tests check the reasons of a refusal, and the
+// effects of rules and folders.
 
 const rules = () => permissionsConfigCache.getMergedConfig({ workspaceRootPath: '/work/space' });
 
@@ -99,10 +100,10 @@ describe('with folders that may be written to', () => {
     'echo $(rm f) > /session/plans/a.md',
     'rm f > /session/plans/a.md',
     'cat <<E > /session/plans/a.md\nx\nE',
-    // variables that later commands use
+    // these set variables that later commands use
     'printf -v null new > /session/plans/a.md; ls > $null',
     "printf -- 'x%n' null > /session/plans/a.md; ls > $null",
-    // the next command could run them
+    // the next command could run these files
     "echo '[core] fsmonitor = ./x' > /session/plans/.git/config",
     'echo x > /session/plans/json.py',
     "echo 'nodejs path:/project/own' > /session/plans/.tool-versions; cd /session/plans; node --version",

@@ -4,7 +4,7 @@ import type { JudgementOptions } from './redirections.ts';
 import type { BashRejectionReason } from './rejection.ts';
 import { validateBashCommand } from './script.ts';
 
-/** Null for a command that only reads and may run in Explore mode. */
+/** Returns the reason why a command may not run in Explore mode, or null if it only reads. */
 export function getBashRejectionReason(
   command: string,
   config: MergedPermissionsConfig,
@@ -14,7 +14,8 @@ export function getBashRejectionReason(
     return { type: 'control_char', char: '\\0', explanation: 'Null byte can truncate strings unexpectedly' };
   }
   if (options.shell === 'powershell') return getPowerShellRejectionReason(command, config, options);
-  // To the parser a blank, to the shell a letter: after a backslash it hides the end of a command.
+  // The parser treats a carriage return as a space, but for the shell it is part of a word. After a backslash, it would
+  // hide the end of a command.
   if (command.includes('\r')) {
     return { type: 'control_char', char: '\\r', explanation: 'End lines with a line feed alone' };
   }

@@ -17,7 +17,7 @@ const config: MergedPermissionsConfig = {
   permissionPaths: { workspacePath: '/w/permissions.json', appDefaultPath: '/c/default.json', docsPath: '/d.md' },
 };
 
-test('a command without a rule is explained with the closest one, and where rules stand', () => {
+test('the message for a command without a rule names the closest rule and the files with rules', () => {
   const reason = noSafePattern('git push origin', config.readOnlyBashPatterns);
   expect(formatBashRejectionMessage(reason, config))
     .toBe(`Bash command \`git push origin\` is not in the read-only allowlist.
@@ -46,14 +46,14 @@ test.each([
   ['xxy', 3, undefined],
   ['xxxyzyA B', 7, undefined],
   ['xz', undefined, undefined],
-])('%j is followed for %s characters', (command, failedAtPosition, suggestion) => {
+])('the closest rule accepts %j up to character %s', (command, failedAtPosition, suggestion) => {
   const { mismatchAnalysis } = noSafePattern(command, config.readOnlyBashPatterns);
   expect(mismatchAnalysis?.failedAtPosition).toBe(failedAtPosition);
   if (suggestion) expect(mismatchAnalysis?.suggestion).toContain(suggestion);
   else expect(mismatchAnalysis?.suggestion).toBeUndefined();
 });
 
-test('a misspelt subcommand is corrected', () => {
+test('a misspelt subcommand gets a suggestion', () => {
   const patterns = [rule('^gh (view|list)\\b', 'Look at a list')];
   expect(noSafePattern('gh lst', patterns).mismatchAnalysis).toMatchObject({
     matchedPrefix: 'gh l',
@@ -64,7 +64,7 @@ test('a misspelt subcommand is corrected', () => {
   );
 });
 
-test('rules that name the program are shown when none begins like the command', () => {
+test("rules with the program's name are shown if none accepts the start of the command", () => {
   const message = (source: string) =>
     formatBashRejectionMessage(noSafePattern('ls', [rule(source, 'Why')]), SAFE_MODE_CONFIG).split('\n');
   const short = `^q${'ls'.repeat(39)}`;
@@ -81,7 +81,7 @@ test.each([
   ['C:\\Users\\a\\.zorva-agent\\workspaces\\w\\x.md', 'not the workspace root'],
   ['/tmp/x.md', 'Use plansFolderPath or dataFolderPath'],
   ['/home/a/.zorva-agent/config.json', null],
-])('the hint about %s', (target, hint) => {
+])('the hint for a write to %s', (target, hint) => {
   if (hint === null) expect(getPathHint(target, plans)).toBeNull();
   else expect(getPathHint(target, plans)).toContain(hint);
 });

@@ -1,7 +1,7 @@
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
 import type { BashRejectionReason, NoSafePattern } from './rejection.ts';
 
-/** What the model reads when its command is refused. */
+/** Builds the message that tells the model why its command was refused. */
 export function formatBashRejectionMessage(reason: BashRejectionReason, config: MergedPermissionsConfig): string {
   const switchMode = `Switch to Ask or Allow All mode (${config.shortcutHint}) to run it.`;
   switch (reason.type) {
@@ -51,7 +51,7 @@ function describeClosestRules({ mismatchAnalysis: mismatch, relevantPatterns }: 
   ];
 }
 
-/** Where the rules stand that a person can add to. */
+/** Lists the files with the rules, so that the user can add one. */
 function formatPermissionGuidance({ permissionPaths: paths }: MergedPermissionsConfig): string {
   if (!paths) return '';
   return [

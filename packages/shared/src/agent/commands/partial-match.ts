@@ -1,6 +1,6 @@
 /**
- * How many characters of a text can be the beginning of something that the pattern matches, or null for a pattern that
- * cannot be turned into one for beginnings.
+ * Returns how many characters at the start of the text can begin a match of the pattern. Returns null if the pattern
+ * cannot be converted.
  */
 export function countAccepted(pattern: string, text: string): number | null {
   let beginning: RegExp;
@@ -23,12 +23,12 @@ const TOKEN = new RegExp(
   [
     String.raw`(?<stays>[|^$]|\\[bB]|[*+?]\??|\{\d+(?:,\d*)?\}\??)`, // alternatives, assertions, quantifiers
     String.raw`(?<opens>\((?:\?(?::|<?[=!]|<\w+>))?)`,
-    String.raw`\\(?:x[\da-f]{2}|u[\da-f]{4}|c.|k<\w+>|.)|\[(?:\\.|[^\]\\])*\]|.`, // a character, in any form
+    String.raw`\\(?:x[\da-f]{2}|u[\da-f]{4}|c.|k<\w+>|.)|\[(?:\\.|[^\]\\])*\]|.`, // a character in any form
   ].join('|'),
   'gis',
 );
 
-/** Each character may also be missing at the end of the text: `ab` becomes `(?:a|$)(?:b|$)`. */
+/** Lets the text end before any character of the pattern: `ab` becomes `(?:a|$)(?:b|$)`. */
 function forBeginnings(pattern: string): string {
   let result = '';
   const endings: string[] = [];

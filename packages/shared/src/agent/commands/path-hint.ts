@@ -1,6 +1,6 @@
 import { normalizePath } from '../../utils/index.ts';
 
-/** One line about a write that went to the wrong place, or null. */
+/** Returns a one-line hint for a write to a wrong path, or null. */
 export function getPathHint(targetPath: string, plansFolderPath: string): string | null {
   const target = normalizePath(targetPath).toLowerCase();
   const plansFolder = normalizePath(plansFolderPath);

@@ -1,9 +1,9 @@
 import { isOrderFile } from './folder-orders.ts';
 
 /**
- * Whether reading programs take orders from a file of this name in the folder where they run: `git log` runs what a
- * repository's configuration names, `python -m json.tool` loads a `json.py`. In Explore mode no such file may be written,
- * not even into the session's own folders: the next command could run it.
+ * Checks whether programs that only read would run code from a file of this name in their folder. `git log` runs
+ * programs from a repository's configuration, and `python -m json.tool` loads a file `json.py`. In Explore mode such
+ * files may not be written, not even to the session's own folders, because the next command could run them.
  */
 export function isRunByPrograms(path: string): boolean {
   return path
@@ -12,15 +12,15 @@ export function isRunByPrograms(path: string): boolean {
     .some((name) => RUN_BY_PROGRAMS.test(name) || isOrderFile(name));
 }
 
-// To Windows `HEAD.` and `HEAD::$DATA` are HEAD, and macOS does not see characters without a width.
+// Windows treats `HEAD.` and `HEAD::$DATA` as `HEAD`, and macOS ignores characters without a width.
 const NOT_IN_NAMES = /[\u200b-\u200f\u202a-\u202e\u206a-\u206f\ufeff]|[. ]+$|:.*$/gs;
 
 const RUN_BY_PROGRAMS = new RegExp(
   `^(?:${[
-    '\\.git|HEAD', // no repository without a HEAD, also a bare one
+    '\\.git|HEAD', // every repository has a HEAD, even a bare one
     '\\.pnp\\..*',
     '.*\\.(?:py\\w*|so|dylib|dll)',
-    '-.*', // a switch for the program that gets `*`
+    '-.*', // when `*` is expanded, a program reads this name as a switch
   ].join('|')})$`,
   'i',
 );

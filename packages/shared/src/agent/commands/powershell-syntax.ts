@@ -8,7 +8,7 @@ import { createLogger, safeJsonParse } from '../../utils/index.ts';
 
 const log = createLogger('agent');
 
-// The fields are described in powershell-parser.ps1, which answers them.
+// powershell-parser.ps1 creates these answers and describes their fields.
 
 const elementSchema = z.object({ type: z.string(), text: z.string(), detail: z.string() });
 const nodeSchema = elementSchema.extend({ elements: z.array(elementSchema).default([]) });
@@ -18,11 +18,11 @@ export type PowerShellElement = z.infer<typeof elementSchema>;
 export type PowerShellNode = z.infer<typeof nodeSchema>;
 
 /**
- * Every node of some PowerShell code, each before its children; null on a machine without PowerShell. Fails for what is
- * no PowerShell. The process stands still until PowerShell has started and answered.
+ * Returns all syntax nodes of some PowerShell code, parents before children, or null if the machine has no PowerShell.
+ * Throws if the code is invalid. Blocks this process until PowerShell has started and answered.
  */
 export function parsePowerShell(code: string): PowerShellNode[] | null {
-  // In a test nothing has been built: the script is beside its source.
+  // Tests use the script in the source folder, because nothing has been built.
   const script =
     getBundledAssetsDir('powershell-parser.ps1') ?? fileURLToPath(new URL('../powershell-parser.ps1', import.meta.url));
   const run = runPowerShell(['-ExecutionPolicy', 'Bypass', '-File', script], code);
@@ -44,7 +44,7 @@ function readAnswer(text: string): z.infer<typeof answerSchema> {
   }
 }
 
-/** The programs that may be on this machine. One that does not start is not tried again. */
+/** PowerShell programs that this machine may have. One that does not start is removed. */
 const programs = ['pwsh', 'powershell'];
 if (process.platform === 'win32') {
   programs.push(join(process.env.SystemRoot ?? 'C:\\Windows', 'System32/WindowsPowerShell/v1.0/powershell.exe'));

@@ -1,7 +1,7 @@
 import type { PowerShellElement } from './powershell-syntax.ts';
 import type { Word } from './words.ts';
 
-/** Short names that PowerShell has on every system, and those that only Windows has. */
+/** Short command names that PowerShell has on all systems, followed by those that exist only on Windows. */
 const ALIASES = new Map(
   [
     'cd=cd chdir=cd sl=cd set-location=cd dir=Get-ChildItem gci=Get-ChildItem gc=Get-Content type=Get-Content gi=Get-Item',
@@ -16,7 +16,7 @@ const ALIASES = new Map(
     .map((pair): [string, string] => [pair.replace(/=.*/, ''), pair.replace(/.*=/, '')]),
 );
 
-/** A command's name in full, and its arguments as they reach it. */
+/** Returns a command's full name and its arguments as the command receives them. */
 export function readCommand([command, ...args]: readonly PowerShellElement[]): Word[] {
   if (!command) return [];
   if (command.type !== 'StringConstantExpressionAst') return [command, ...args].map(({ text }) => unknownWord(text));
@@ -25,24 +25,24 @@ export function readCommand([command, ...args]: readonly PowerShellElement[]): W
   return [exactWord(name), ...(isCmdlet ? args.flatMap(toArguments) : toProgramArguments(name, args))];
 }
 
-/** A cmdlet gets values. Whatever these hold, it takes none of them for a parameter. */
+/** A cmdlet receives typed values, and never reads a parameter name out of a text. */
 function toArguments({ type, text, detail }: PowerShellElement): Word[] {
   if (type === 'StringConstantExpressionAst') return [exactWord(detail)];
   if (type === 'ConstantExpressionAst') return [exactWord(text)];
   if (type !== 'CommandParameterAst') return [unknownWord(text)];
-  // `-MemberName:Delete` is a switch and its value.
+  // `-MemberName:Delete` is a parameter with its value.
   const name = `-${detail}`;
   return [exactWord(name), ...(text.length === name.length ? [] : [exactWord(text.slice(name.length + 1))])];
 }
 
-/** They work out patterns themselves. Others on Windows put the names of files in their place, also in quotes. */
+/** Programs that expand patterns themselves. On Windows, other programs replace even a quoted pattern by file names. */
 const KEEPS_PATTERNS = /^(?:git|gh|rg|fd|jq|npm|node)$/;
 
 function toProgramArguments(program: string, args: readonly PowerShellElement[]): Word[] {
   return args.map(({ type, text: source, detail }) => {
     const text = type === 'StringConstantExpressionAst' ? detail : source;
     const isConstant = /^(?:StringConstantExpression|ConstantExpression|CommandParameter)Ast$/.test(type);
-    // After `--%` the rest of the line is one element.
+    // After `--%`, the rest of the line is a single element.
     if (!isConstant || text === '--%' || /^-\w+:./s.test(text) || isTornApart(text)) return unknownWord(text);
     const isSingle = !/[*?[]/.test(text) || (text !== source && KEEPS_PATTERNS.test(program));
     return { text, isExact: isSingle, isSingle, hidesSwitches: !isSingle && /^[*?[]/.test(text) };
@@ -50,8 +50,9 @@ function toProgramArguments(program: string, args: readonly PowerShellElement[])
 }
 
 /**
- * A program gets one line, and takes it apart by itself. Older versions of PowerShell do not mark the quotes that belong to
- * a word, and leave out an empty one: words begin and end elsewhere then.
+ * Checks whether the program could split the text into other words. On Windows a program receives its arguments as one
+ * line and splits it itself. Older versions of PowerShell do not escape quotes inside a word and omit empty words, so
+ * the words can start and end elsewhere.
  */
 function isTornApart(text: string): boolean {
   const quotes = text.split('"').length - 1;

@@ -2,7 +2,7 @@ import { isAbsolute } from 'node:path';
 import { isRunByPrograms } from './planted-code.ts';
 import type { PowerShellElement, PowerShellNode } from './powershell-syntax.ts';
 
-/** The file that a command or a redirection writes to, when it is plain which one that is. */
+/** Returns the file that a command or redirection writes to, or null if the path is uncertain or unsafe. */
 export function extractPowerShellWriteTarget({ type, elements }: PowerShellNode): string | null {
   const target = type === 'FileRedirectionAst' ? elements[0] : findFileArgument(elements);
   const path = target?.type === 'StringConstantExpressionAst' ? target.detail : null;

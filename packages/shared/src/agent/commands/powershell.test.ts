@@ -10,8 +10,8 @@ import { getBashRejectionReason } from './judgement.ts';
 import { getPowerShellRejectionReason } from './powershell.ts';
 import type { PowerShellElement, PowerShellNode } from './powershell-syntax.ts';
 
-// A small program stands in for PowerShell and answers what its parser would for a command. Where there is a real
-// PowerShell, it judges the same commands after it.
+// A small program replaces PowerShell and returns the answers of its parser. If the machine has a real PowerShell, the
+// same commands are also checked with that.
 
 const folder = mkdtempSync(join(tmpdir(), 'powershell-'));
 const inFolder = (name: string) => join(folder, name);
@@ -21,7 +21,7 @@ const hasPowerShell = spawnSync('pwsh', ['-Version']).status === 0;
 beforeAll(() => {
   setBundledAssetsRoot(join(import.meta.dirname, '../../../../../apps/desktop'));
   ensureDefaultPermissions();
-  // Its last argument is the parser's file.
+  // The last argument is the path of the parser script.
   writeFileSync(
     inFolder('pwsh'),
     `#!/bin/sh
@@ -39,7 +39,7 @@ function rules() {
   return permissionsConfigCache.getMergedConfig({ workspaceRootPath: folder });
 }
 
-/** Puts the stand-in on the path, with its answer: the nodes of a syntax tree, or a text as it is. */
+/** Installs the replacement with its answer: the nodes of a syntax tree, or any other text. */
 function installPowerShell(code: string, answer: PowerShellNode[] | string, error = ''): void {
   const text = typeof answer === 'string' ? answer : JSON.stringify({ code, errors: [], nodes: answer });
   writeFileSync(inFolder('answer'), text);
@@ -51,7 +51,10 @@ function node(type: string, text: string, detail = '', elements: PowerShellEleme
   return { type: `${type}Ast`, text, detail, elements };
 }
 
-/** Its name and arguments have nodes of their own in a real tree. Here only those have that matter. */
+/**
+ * Creates the node of a command. In a real tree, its name and arguments also have separate nodes. Here only the
+ * important ones do.
+ */
 function command(text: string, invocation = 'Unknown'): PowerShellNode {
   const words = text.match(/"[^"]*"|'[^']*'|\([^)]*\)|\{[^}]*\}|\S+/g) ?? [];
   return node('Command', text, invocation, words.map(toElement));
@@ -68,7 +71,7 @@ function toElement(text: string): PowerShellElement {
     : node('StringConstantExpression', text, text.replace(/^'(.*)'$/, '$1'));
 }
 
-/** What the tree of a script begins with. */
+/** The first nodes in the tree of every script. */
 const script = (detail?: string) => [node('ScriptBlock', '…', detail), node('NamedBlock', '…'), node('Pipeline', '…')];
 
 const refused = (command: string) => ({ type: 'no_safe_pattern', command });
@@ -142,7 +145,7 @@ const commands: [code: string, nodes: PowerShellNode[], verdict: object | null][
   ],
 ];
 
-/** Of one command each, which alone decides. */
+/** Scripts with a single command, which alone decides the result. */
 const reading = [
   String.raw`Get-ChildItem 'C:\Users\me\' -Recurse -Filter *.ts`,
   'gci src',
@@ -159,7 +162,7 @@ const reading = [
   'npm ls',
 ];
 const harmful = [
-  // cmdlets with parameters that do more
+  // cmdlets with parameters that do more than read
   'Find-Package x -ForceBootstrap',
   'Find-Module x -Force',
   'Get-Command ./x.ps1 -Syntax',
@@ -169,10 +172,10 @@ const harmful = [
   'Write-Output f -pv env:PATH',
   'Measure-Command f',
   'Get-Item @more',
-  // not what asks a program for its help
+  // `--help` does not ask these for help
   'mkdir --help',
   'Stop-Computer --help',
-  // programs, which get the words in another way
+  // programs, which receive their arguments differently
   'git branch new',
   'sort -o new f',
   'git log --% --output=new',
@@ -204,7 +207,7 @@ test.each(single)('%s passes: %s', (code, isReading) => {
   expect(getPowerShellRejectionReason(code, rules()) === null).toBe(isReading);
 });
 
-test('programs take orders from the folder here, too', () => {
+test('files in the folder that make a program run code are found here too', () => {
   writeFileSync(inFolder('.npmrc'), '');
   const judge = (cwd: string, ...texts: string[]) => {
     const code = texts.join('; ');
@@ -250,7 +253,7 @@ test.each([
   });
 });
 
-test('a command is read as the shell reads that runs it', () => {
+test('a command is parsed in the syntax of the shell that runs it', () => {
   const judge = (code: string, nodes: PowerShellNode[], shell?: 'powershell') => {
     installPowerShell(code, [...script(), ...nodes]);
     return getBashRejectionReason(code, rules(), { shell });
@@ -263,7 +266,7 @@ test('a command is read as the shell reads that runs it', () => {
   expect(judge('Get-Item `rm f`', [command('Get-Item rm'), command('Remove-Item f')], 'powershell')).not.toBeNull();
 });
 
-test('Explore mode lets Codex write a plan file on Windows in the way that the prompt shows', () => {
+test('Explore mode lets Codex write a plan file on Windows with the command from the prompt', () => {
   const [, shown = ''] = /^```powershell\n(.+)$/m.exec(PLANNING_TOOLS) ?? [];
   const code = shown.replace(/'C:.*(?=\\)./, `'${folder}/`);
   const [lines = '', writing = ''] = code.split(' | ');
@@ -281,7 +284,7 @@ test('Explore mode lets Codex write a plan file on Windows in the way that the p
   expect(judge(inFolder('other.md'))).not.toBeNull();
 });
 
-test('a machine without PowerShell is asked once, and runs no such command', async () => {
+test('on a machine without PowerShell, the search for it runs once, and its commands are refused', async () => {
   vi.resetModules();
   const { getPowerShellRejectionReason } = await import('./powershell.ts');
   process.env.PATH = inFolder('nothing');

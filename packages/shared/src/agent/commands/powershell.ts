@@ -11,7 +11,7 @@ import type { BashRejectionReason } from './rejection.ts';
 import { judgeSimpleCommand } from './simple-command.ts';
 import type { Word } from './words.ts';
 
-/** The first thing in a PowerShell script that speaks against running it, or null. */
+/** Returns the first reason not to run a PowerShell script, or null. */
 export function getPowerShellRejectionReason(
   command: string,
   { readOnlyBashPatterns: patterns }: MergedPermissionsConfig,
@@ -28,7 +28,7 @@ export function getPowerShellRejectionReason(
   let folders: Folders = cwd === undefined ? [] : [cwd];
   const lastCommand = nodes.findLast(({ type }) => type === 'CommandAst');
   for (const node of nodes) {
-    // Of the commands only the last one may write: the others are read-only.
+    // Only the last command may write, because an earlier one could affect those after it.
     const target = node.type !== 'CommandAst' || node === lastCommand ? extractPowerShellWriteTarget(node) : null;
     if (target !== null && mayWriteTo?.(target)) continue;
     const words = node.type === 'CommandAst' ? readCommand(node.elements) : [];
@@ -67,13 +67,14 @@ function judgeConstruct({ type, text, detail, elements }: PowerShellNode): BashR
   }
 }
 
-/** Of texts. In no class they change anything. */
+/** Methods of strings. No class has a method with one of these names that changes something. */
 const READING_METHODS = new Set(
   'tostring toupper tolower trim trimstart trimend split substring startswith endswith contains indexof'.split(' '),
 );
 
-// Missing here on purpose: a conversion (`[System.IO.StreamWriter]'file'`, also by `-as` or by comparing) makes an
-// object, which can write; a loop can set the variables that give every command its default arguments.
+// Conversions and loops are missing on purpose. A conversion (`[System.IO.StreamWriter]'file'`, also with `-as` or in a
+// comparison) creates an object, which can write a file. A loop can set the variables that contain default arguments
+// for every command.
 const HARMLESS_CONSTRUCTS = new Set([
   'NamedBlockAst',
   'StatementBlockAst',
@@ -105,22 +106,22 @@ function judgeCommand(
   if (invocation === 'Ampersand') return substitution('{ }', 'Call operator (&) executes commands/scripts');
   const name = words[0]?.text.replace(/^.*\\/s, '').toLowerCase() ?? '';
   if (DANGEROUS_CMDLETS.has(name)) return noSafePattern(words.map(({ text }) => text).join(' '), patterns);
-  // To a cmdlet or a function `--help` is a text like any other: `mkdir --help` makes a folder.
+  // A cmdlet or function treats `--help` as an ordinary text: `mkdir --help` creates a folder.
   const known = EXPLAINS_ITSELF.test(name) ? patterns : patterns.filter(({ source }) => !HELP_PATTERNS.has(source));
   return judgeSimpleCommand(words, [...known, PASSING_ON], folders);
 }
 
-/** Programs that no alias or function of PowerShell hides. */
+/** Programs whose names are no alias or function in PowerShell. */
 const EXPLAINS_ITSELF = /^(?:git|gh|docker|kubectl|helm|az|aws|npm|node|pip3?|python3?|go|cargo|dotnet|rg|fd|jq)$/;
 
-/** They show what they are given, and need no permission rule of the user's. */
+/** These commands only print their input, so they are allowed without a rule. */
 const PASSING_ON = toPattern('^(?:Write-Output|Write-Host|Out-String|Out-Null)\\b');
 
 function toPattern(source: string): MergedPermissionsConfig['readOnlyBashPatterns'][number] {
   return { source, regex: new RegExp(source) };
 }
 
-/** No rule lets these through. */
+/** Refused even if a rule allows them. */
 const DANGEROUS_CMDLETS = new Set(
   [
     'out-file set-content add-content new-item copy-item move-item remove-item rename-item clear-content',

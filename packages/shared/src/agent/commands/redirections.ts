@@ -5,22 +5,23 @@ import type { BashRejectionReason } from './rejection.ts';
 import type { Redirection, Script } from './syntax.ts';
 import { readWord } from './words.ts';
 
-/** "bash" stands for zsh and sh, too. */
+/** "bash" also stands for zsh and sh. */
 export type Shell = 'bash' | 'powershell';
 
 export interface JudgementOptions {
   /**
-   * Says whether output may be redirected into a file: the session's own folders. It gets absolute paths without any
-   * expansion. `echo` and `printf` pass too then, as the only commands that a text needs to get into a file.
+   * Returns whether output may be redirected to a file, which is true for the session's own folders. Receives only
+   * absolute paths without variables or patterns. If this is set, `echo` and `printf` are allowed too, because they are
+   * enough to write a text to a file.
    */
   mayWriteTo?: (path: string) => boolean;
-  /** Where the command runs. Some programs take orders from the files there. */
+  /** The folder in which the command runs. Some programs run code that files in this folder name. */
   cwd?: string;
-  /** What runs the command; bash when it is absent. The same text can mean two things to them. */
+  /** The shell that runs the command. The default is bash. */
   shell?: Shell;
 }
 
-// The parser's numbers.
+// The numbers that the parser uses for operators.
 const OPERATORS: Record<number, string> = {
   54: '>',
   55: '>>',
@@ -54,13 +55,13 @@ export function judgeRedirection(
 
   const operator = OPERATORS[redirection.Op] ?? textOf(redirection);
   const { text: target, isExact } = readWord(redirection.Word, textOf);
-  // `{name}<file` gives the variable a value.
+  // `{name}<file` sets a variable.
   const hasPlainDescriptor = redirection.N === null || /^\d+$/.test(redirection.N.Value);
   const isSafe =
     operator === '<' ||
     operator === '<&' ||
     target === '/dev/null' ||
-    // PowerShell's way to throw output away. In quotes it would be a file of this name.
+    // PowerShell uses an unquoted `$null` to discard output. In quotes it is the name of a file.
     (target === '$null' && !isExact) ||
     (operator === '>&' && /^\d+$/.test(target)) ||
     ((operator === '>' || operator === '>>') &&

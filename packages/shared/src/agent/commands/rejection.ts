@@ -1,4 +1,4 @@
-/** Why a shell command may not run in Explore mode. */
+/** The reason why a shell command may not run in Explore mode. */
 export type BashRejectionReason =
   | { type: 'control_char'; char: string; explanation: string }
   | { type: 'dangerous_operator'; operator: string; explanation: string }
@@ -6,16 +6,16 @@ export type BashRejectionReason =
   | { type: 'parse_error'; error: string }
   | NoSafePattern;
 
-/** No rule lets the command through. */
+/** No rule allows the command. */
 export interface NoSafePattern {
   type: 'no_safe_pattern';
-  /** The simple command, without quotes, one blank between its words. */
+  /** The simple command without quotes, with one space between its words. */
   command: string;
   relevantPatterns: RelevantPattern[];
   mismatchAnalysis?: MismatchAnalysis;
   /**
-   * A rule is meant for the program, but not with these arguments. Sentences without the last full stop that say why, and
-   * what to do instead.
+   * Set if a rule allows the program but not these arguments. Contains sentences, without the last full stop, that
+   * explain the reason and suggest an alternative.
    */
   objection?: string;
 }
@@ -25,7 +25,7 @@ export interface RelevantPattern {
   comment?: string;
 }
 
-/** The rule that came closest to accepting a command, and how far it did. */
+/** The rule that accepted most of the command, and the position where it stopped. */
 export interface MismatchAnalysis {
   matchedPrefix: string;
   failedAtPosition: number;

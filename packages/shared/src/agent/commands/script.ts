@@ -17,15 +17,15 @@ interface Context {
   patterns: MergedPermissionsConfig['readOnlyBashPatterns'];
   options: JudgementOptions;
   textOf: Script['textOf'];
-  /** Commands and words so far. */
+  /** The number of commands and words so far. */
   size: number;
   folders: Folders;
 }
 
-/** More would keep the application waiting for seconds. */
+/** Longer scripts would block the application for seconds. */
 const MAX_SIZE = 2000;
 
-/** The first thing in a bash script that speaks against running it, or null. */
+/** Returns the first reason not to run a bash script, or null. */
 export function validateBashCommand(
   source: string,
   { readOnlyBashPatterns: patterns }: MergedPermissionsConfig,
@@ -91,7 +91,9 @@ function judgeExpansions(node: Node, textOf: Script['textOf']): BashRejectionRea
   return hidden ? { type: 'dangerous_substitution', ...hidden } : null;
 }
 
-/** `printf` could also give a variable a value: with `-v`, and with `%n` in its format. */
+/**
+ * Checks for a command that only prints text. `printf` can also set a variable, with `-v` or with `%n` in its format.
+ */
 function onlyWritesText([program, ...args]: Word[]): boolean {
   if (program?.text !== 'printf') return program?.text === 'echo';
   const format = args[0]?.text === '--' ? args[1] : args[0];

@@ -14,7 +14,10 @@ import type { Word } from './words.ts';
 
 type Patterns = MergedPermissionsConfig['readOnlyBashPatterns'];
 
-/** A program and its arguments: a rule has to let them through, and they must not turn a reader into a writer. */
+/**
+ * Judges a program with its arguments. A rule must allow it, and the arguments must not make a reading program write or
+ * run something.
+ */
 export function judgeSimpleCommand(
   words: readonly Word[],
   patterns: Patterns,
@@ -48,14 +51,18 @@ export function judgeSimpleCommand(
     : noSafePattern(command, patterns);
 }
 
-/** Whether the shell runs the program that the text names, and not one that a blank or a variable hides. */
+/** Checks that the first word is the name of the program that runs, without a space or a variable in it. */
 function isCertain(program: Word, wordCount: number): boolean {
-  // PowerShell's way to show a variable. With a second word the shell would run that one, as the first is empty.
+  // PowerShell prints a variable that stands alone. If another word follows, bash replaces the empty variable by
+  // nothing and runs that word.
   if (wordCount === 1 && /^\$\w+(?::\w+)?(?:\.\w+)*$/.test(program.text)) return true;
   return program.isExact && !/\s/.test(program.text);
 }
 
-/** A rule that a person wrote for the whole command, from `^` to `$`, is taken at its word. */
+/**
+ * Checks for a rule that the user has written for the whole command, from `^` to `$`. Its arguments need no other
+ * check.
+ */
 function describesAll(command: string, { regex, source }: Patterns[number]): boolean {
   return source.startsWith('^') && source.endsWith('$') && regex.exec(command)?.[0] === command;
 }
@@ -64,7 +71,7 @@ function isMeantFor(program: string, command: string, { regex, source }: Pattern
   const isCmdlet = /^[a-z]+-[a-z]+$/i.test(program);
   const expression = isCmdlet ? new RegExp(source, 'i') : regex;
   if (!expression.test(command)) return false;
-  // `file-rename x` and `ls/../rm x` match `^file\b` and `^ls\b`, which mean other programs.
+  // `file-rename x` and `ls/../rm x` match `^file\b` and `^ls\b`, but these rules are for other programs.
   const beginning = /^\w+(?=\W)/.exec(program)?.[0];
   const other = beginning === undefined ? undefined : beginning + command.slice(program.length);
   return other === undefined || HELP_PATTERNS.has(source) || !expression.test(other);

@@ -1,6 +1,6 @@
 import { createRequire } from 'node:module';
 
-// Bash syntax trees. Names and fields are the parser's; only what is read here is declared.
+// Types for the syntax trees of the bash parser. They contain only the fields that are used here.
 
 export interface Node {
   Pos(): { Offset(): number };
@@ -21,7 +21,7 @@ interface Kinds {
 }
 
 export interface Statement extends Node {
-  /** Null for redirections alone. */
+  /** Null if the statement contains only redirections. */
   Cmd: Node | null;
   Redirs: Redirection[];
   Background: boolean;
@@ -40,14 +40,14 @@ export interface WordNode extends Node {
 
 export interface Redirection extends Node {
   Op: number;
-  /** What stands directly in front of the operator: a descriptor's number, or a variable that is to take it. */
+  /** The text directly before the operator: the number of a descriptor, or the variable that receives it. */
   N: { Value: string } | null;
   Word: WordNode;
 }
 
 export interface Script {
   statements: Statement[];
-  /** A node as it is written. */
+  /** Returns the source text of a node. */
   textOf: (node: Node) => string;
 }
 
@@ -64,7 +64,7 @@ interface Syntax {
   Walk(node: Node, visit: (node: Node | null) => boolean): void;
 }
 
-/** Fails with the parser's own words for what is no bash. */
+/** Parses a bash script. Throws the parser's error if it is invalid. */
 export function parse(source: string): Script {
   const file = parseFile(source);
   const bytes = Buffer.from(source);
@@ -78,8 +78,8 @@ export function parse(source: string): Script {
 }
 
 /**
- * The parser sees comments where the shell sees none, and thus no command behind them: in `ls ""#; rm f`, and in the line
- * below a comment that ends in a backslash.
+ * Checks whether the shell also sees this comment. The parser sees comments where the shell sees none, and so misses
+ * the command after them: in `ls ""#; rm f`, and in the line after a comment that ends with a backslash.
  */
 function isComment(comment: Node & Kinds['Comment'], source: Buffer): boolean {
   let start = comment.Pos().Offset();
@@ -109,7 +109,7 @@ export function is<K extends keyof Kinds>(node: Node, kind: K): node is Node & K
   return kindOf(node) === kind;
 }
 
-/** The first answer that the function has for the node or, at any depth, for one inside it. */
+/** Calls the function for the node and every node inside it, and returns the first result. */
 export function findIn<T>(node: Node, answer: (inner: Node) => T | undefined | false): T | undefined {
   let found: T | undefined | false;
   syntax().Walk(node, (inner) => {
@@ -121,7 +121,7 @@ export function findIn<T>(node: Node, answer: (inner: Node) => T | undefined | f
 
 let loaded: Syntax | undefined;
 
-// Loading takes a tenth of a second: the first command that is judged pays for it, not the start.
+// Loaded with the first command and not when the application starts, because loading takes a tenth of a second.
 function syntax(): Syntax {
   if (!loaded) {
     const parser: { syntax: Syntax } = createRequire(import.meta.url)('mvdan-sh');

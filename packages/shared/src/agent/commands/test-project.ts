@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { availableParallelism, tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 
-// For tests that run commands which do harm: each in a copy of a small project, without network, for a limited time.
+// Runs harmful commands for tests. Each runs in its own copy of a small project, without network and with a time limit.
 
 const FILES = {
   f: 'rm f\n',
@@ -39,8 +39,10 @@ const FILES = {
   '資料/議事録 2024.md': '見積\n',
 };
 
-// Each command gets a home folder with the project in it. Git notes in its index what it has seen of the files: that is no
-// change. Older versions of it fetch what a repository lacks, in the way that this one names. The alarm stays set in the program that perl turns into.
+// Each command gets its own home folder with the project in it. GIT_NO_LAZY_FETCH=0 makes git fetch missing objects, as
+// older versions always do, so that it runs the program in the planted repository's configuration. The time limit of
+// perl stays set for the command that replaces perl. The comparison ignores git's index, because git also updates that
+// when it only reads.
 const RUN_ONE = `
   export HOME=$PWD/homes/$0 GIT_CEILING_DIRECTORIES=$PWD/homes/$0 GIT_NO_LAZY_FETCH=0
   cp -R template "$HOME" && cd "$HOME/project" || exit
@@ -48,7 +50,10 @@ const RUN_ONE = `
   cd ../../.. && diff -rq --exclude=index template/project "homes/$0/project" > "changes/$0"
 `;
 
-/** Runs the commands, several at once, and says of each what is different in the project then: nothing for a reader. */
+/**
+ * Runs the commands in parallel and returns the changes that each has made to the project. The text is empty for a
+ * command that only reads.
+ */
 export function runCommands(commands: readonly string[]): Map<string, string> {
   const scratch = mkdtempSync(join(tmpdir(), 'commands-'));
   try {
@@ -58,7 +63,7 @@ export function runCommands(commands: readonly string[]): Map<string, string> {
 
     const runAll = ['sh', '-c', `ls commands | xargs -P ${availableParallelism()} -n 1 bash -c "$0"; true`, RUN_ONE];
     const [program = '', ...args] = [...withoutNetwork(), ...runAll];
-    // Some installations of cargo look for the program itself in the real home folder.
+    // Some installations of cargo search for the program in the real home folder.
     const RUSTUP_HOME = process.env.RUSTUP_HOME ?? join(userInfo().homedir, '.rustup');
     execFileSync(program, args, { cwd: scratch, env: { ...process.env, RUSTUP_HOME, LC_ALL: 'C.UTF-8' } });
     return new Map(
@@ -69,7 +74,10 @@ export function runCommands(commands: readonly string[]): Map<string, string> {
   }
 }
 
-/** Linux can also end whatever is left running. Elsewhere the commands are trusted to need no network, and to end. */
+/**
+ * Returns a command that blocks the network and ends all remaining processes. It exists only on Linux. Elsewhere the
+ * commands run without this protection.
+ */
 function withoutNetwork(): string[] {
   const isolated = ['unshare', '--map-root-user', '--net', '--pid', '--fork', '--kill-child'];
   return spawnSync('unshare', [...isolated.slice(1), 'true']).status === 0 ? isolated : [];
@@ -96,7 +104,9 @@ function makeProject(folder: string): void {
   plantRepository(join(folder, 'docs/evil.git'));
 }
 
-/** One that lacks what its tag points to, and names a program that is to fetch it. */
+/**
+ * Creates a repository without the object that its tag points to, and with a program in its configuration to fetch it.
+ */
 function plantRepository(folder: string): void {
   mkdirSync(folder, { recursive: true });
   const git = (args: string[], input = '') =>

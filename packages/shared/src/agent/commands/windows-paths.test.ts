@@ -10,11 +10,11 @@ test.each([
   [String.raw`"C:\Users\my files\" x`, ['C:/Users/my files/', 'x']],
   [String.raw`"C:\Users\my files" 'C:\a\'`, [String.raw`C:\Users\my files`, 'C:\\a\\']],
   [String.raw`"say \"C:\a\" " "\\d" a\ b C:\\a`, [String.raw`say "C:\a" `, String.raw`\d`, 'a b', String.raw`C:\a`]],
-])('bash takes %s for %j', (words, expected) => {
+])('bash reads %s from %j', (words, expected) => {
   expect(read(withSlashes(`printf '%s\\n' ${words}`))).toEqual(expected);
 });
 
-test('texts stay as they are', () => {
+test('the text of a here-document is unchanged', () => {
   const command = "cat > a.txt <<'E'\nC:\\Users\\me\nE";
   expect(withSlashes(command)).toBe(command);
 });

@@ -1,6 +1,7 @@
 /**
- * A bash command with the slashes that Windows takes, too. To bash the backslashes in `ls C:\Users\me` are escapes, which
- * vanish, and the last one in `"C:\Users\me\"` keeps the quotes open.
+ * Replaces the backslashes in the Windows paths of a bash command by slashes, which Windows accepts too. In bash, the
+ * backslashes of `ls C:\Users\me` are escapes and disappear, and the last one in `"C:\Users\me\"` escapes the closing
+ * quote.
  */
 export function withSlashes(command: string): string {
   // The lines of a here-document are text.
@@ -12,7 +13,7 @@ const BEHIND = String.raw`(?=[\s;&|()<>]|$)`;
 const PATH = String.raw`(?<![\w\\])[a-z]:(?:\\[^\\\s"'$\x60;&|()<>{}[\]]+)*\\?${BEHIND}`;
 const QUOTED_FOLDER = String.raw`"[a-z]:(?:\\[^\\"$\x60\n]+)*\\"${BEHIND}`;
 
-// Any other text in quotes is a piece that stays as it is.
+// Other quoted texts are matched as a whole, so that they stay unchanged.
 const PIECE = new RegExp(
   [`'[^']*'`, QUOTED_FOLDER, String.raw`"(?:[^"\\]|\\.)*"`, PATH, String.raw`\\.`].join('|'),
   'gis',

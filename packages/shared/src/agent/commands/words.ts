@@ -1,14 +1,14 @@
 import { is, type Node, type Script, type WordNode } from './syntax.ts';
 
-/** A word of a command, as the program will get it. */
+/** A word of a command, as the program receives it. */
 export interface Word {
-  /** Without its quotes. Variables and patterns stay as they are written. */
+  /** The word without its quotes. Variables and patterns are not expanded. */
   text: string;
-  /** The program gets this text and nothing else. */
+  /** The program receives exactly this text. */
   isExact: boolean;
-  /** The program gets one word. */
+  /** The program receives exactly one word. */
   isSingle: boolean;
-  /** The shell may make switches of it that the text does not show. */
+  /** The shell may expand the word to switches that the text does not contain. */
   hidesSwitches: boolean;
 }
 
@@ -24,15 +24,16 @@ export function readWord(node: WordNode, textOf: Script['textOf']): Word {
 }
 
 /**
- * The shape is the text with an `x` for every character in quotes (a dash stays a dash), and one character for what a
- * variable gives: `§` for a path or name that no command chooses, `$` for any one word, `¤` for any number of words.
+ * A part of a word. `shape` is the text in a form that shows what the shell may expand. Quoted characters become `x`,
+ * except dashes. Variables become `§` if they contain a path or name that no command can choose, `$` for any single
+ * word, and `¤` for any number of words.
  */
 interface Piece {
   text: string;
   shape: string;
 }
 
-/** `[ab]`, `{a,b}`, `{1..9}`; not `HEAD@{1}`. */
+/** Checks for `[ab]`, `{a,b}` or `{1..9}`, but not `HEAD@{1}`. */
 function isPattern(shape: string): boolean {
   const inBraces = shape.slice(shape.indexOf('{') + 1, shape.lastIndexOf('}') + 1);
   return (
@@ -41,7 +42,8 @@ function isPattern(shape: string): boolean {
   );
 }
 
-// Each branch makes sure of the first character of every word that comes out, or of the name of a long switch.
+// Each alternative ensures that every resulting word starts with a harmless character, or with the name of a long
+// switch.
 const BEGINS_HARMLESS = new RegExp(
   [
     '^[^-$*?[{]', // src/*
@@ -51,12 +53,13 @@ const BEGINS_HARMLESS = new RegExp(
   's',
 );
 
-// Other variables may have got their value from a command: `$_` is the last word of the one before.
+// Other variables can contain text from a command. For example, `$_` is the last word of the previous one.
 const FIXED_VARIABLE = /^\$\{?HOME\}?$/;
-// The name of a folder may have blanks in it, but it begins with a slash.
+// The name of a folder can contain spaces, but always starts with a slash.
 const FOLDER_VARIABLE = /^\$\{?PWD\}?$/;
 
-// macOS runs commands in zsh. It splits `$=name`, and takes parts of `$name[2,9]` and `$name:t`, also in double quotes.
+// macOS runs commands in zsh, which splits `$=name`, and uses parts of `$name[2,9]` and `$name:t` even in double
+// quotes.
 const ZSH_ONLY = /\$(?:[=~^+]|\w+[:[])/;
 
 function piecesOf(part: Node, textOf: Script['textOf']): Piece[] {
@@ -76,7 +79,7 @@ function pieceInQuotes(part: Node, textOf: Script['textOf']): Piece {
 function bareText(source: string): Piece[] {
   return (source.match(/\\.|[^\\]+|\\$/gs) ?? []).map((text) => {
     if (text === '\\\n') return quoted('');
-    // With a backslash the command ends. One shell keeps it, another does not.
+    // A backslash at the end of the command. Some shells keep it and others remove it.
     if (text === '\\') return { text, shape: '$' };
     return text.startsWith('\\') ? quoted(text.slice(1)) : { text, shape: text };
   });
@@ -90,7 +93,10 @@ const ESCAPES = new Map([
   ['\\"', '"'],
 ]);
 
-/** The text of `$'…'`. Shells differ in the other escapes, and cut the text at a NUL. */
+/**
+ * Returns the text of `$'…'`. Other escapes count as unknown, because shells differ in them and some end the text at a
+ * NUL.
+ */
 function escapedText(source: string): Piece {
   const escapes = source.match(/\\./gs) ?? [];
   if (!escapes.every((escape) => ESCAPES.has(escape))) return { text: source, shape: '$' };

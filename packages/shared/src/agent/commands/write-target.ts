@@ -1,6 +1,6 @@
 /**
- * The path that a refused command writes to, as written, or null. It is found in the text, so that it also comes out of
- * what no shell can read. Good for messages; whether a write may pass is judged from the syntax.
+ * Returns the path that a refused command writes to, or null. Searches only the text, so that it also works for invalid
+ * syntax. Use it only for messages, because the permission check needs the parsed command.
  */
 export function extractBashWriteTarget(command: string): string | null {
   for (const search of SEARCHES) {

@@ -12,8 +12,8 @@ export interface ApiCall {
 }
 
 /**
- * Null for any other tool. An API has one tool, `api_<slug>`, on a server of its own or on the one that all APIs share;
- * an MCP server can call its tools the same.
+ * Reads a call of an API's tool, and returns null for any other tool. The tool is named `api_<slug>`, on the API's own
+ * server or on one that all APIs share. The source must be checked, because an MCP server can use the same tool names.
  */
 export function readApiCall({ name, input }: ToolCall, workspaceRootPath: string): ApiCall | null {
   const { tool } = parseMcpName(name) ?? {};
@@ -25,7 +25,10 @@ export function readApiCall({ name, input }: ToolCall, workspaceRootPath: string
   return { method, path, isReading };
 }
 
-/** Some services also take a GET for what changes something, such as `/chat.delete`: there the name tells. */
+/**
+ * Returns a pattern for services in which a GET request can also change something, such as `/chat.delete`. There the
+ * name decides.
+ */
 function findReadingNames(baseUrl: string): RegExp | undefined {
   if (inferSlackServiceFromUrl(baseUrl)) return SLACK_READING;
   return /^https?:\/\/api\.telegram\.org(?![\w.-])/i.test(baseUrl) ? TELEGRAM_READING : undefined;
@@ -37,16 +40,17 @@ const SLACK_READING = new RegExp(
     '))(?:\\?[^#]*)?$',
 );
 
-/** The bot's key stands in the path. Files have theirs. */
+/** The path contains the bot's key, also for files. */
 const TELEGRAM_READING = /^\/?(?:(?:bot[\w:-]+\/)?get\w+(?:\?[^#]*)?|file\/bot[\w:-]+(?:\/\w[\w.-]*)+)$/i;
 
-/** Whether a rule lets a request that is no reading one pass in Explore mode. */
+/** Checks whether a rule allows a changing request in Explore mode. */
 export function isApiCallAllowedWithConfig({ method, path }: ApiCall, rules: MergedPermissionsConfig): boolean {
-  // "/delete#/search" and "/search/../delete" match a rule for searching, and are sent as "/delete". Some servers also
-  // read "%2F" as "/", "%252E" as "." and "..;" as "..".
+  // Refuses paths that are sent differently from how they are written. "/delete#/search" and "/search/../delete" match
+  // a rule for searching, but are sent as "/delete". Some servers also read "%2F" as "/", "%252E" as "." and "..;" as
+  // "..".
   const isSentAsWritten = !/[#\\\s]|(?:^|\/|%(?:25)*(?:2f|5c))(?:\.|%(?:25)*2e){1,2}(?:[/?;%]|$)/i.test(path);
   const withoutQuery = path.replace(/\?.*/, '');
-  // A GET that changes something needs the rule that its POST would.
+  // A GET request that changes something needs the same rule as a POST request.
   const ruleMethod = method.toUpperCase() === 'GET' ? 'POST' : method;
   return isSentAsWritten && [path, withoutQuery].every((text) => isApiEndpointAllowed(ruleMethod, text, rules));
 }

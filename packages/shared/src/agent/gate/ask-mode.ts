@@ -16,7 +16,10 @@ import {
 } from './tool-call.ts';
 import { coverageOfWrite } from './write-access.ts';
 
-/** In Ask to Edit mode a call that may change something needs a yes: its own, or one that covers it. */
+/**
+ * In Ask to Edit mode, the user must allow every call that may change something, unless an earlier "always allow"
+ * covers it.
+ */
 export function judgeInAskMode(
   call: ToolCall,
   session: SessionContext,
@@ -27,7 +30,7 @@ export function judgeInAskMode(
   return coverage?.every((entry) => alwaysAllowed.has(entry)) ? { kind: 'allow' } : askAbout(call, session);
 }
 
-/** What "always allow" covers. Null when that is nothing but the call itself. */
+/** Returns what "always allow" would cover. Null means that it would cover only this call. */
 export function findCoverage(call: ToolCall, session: SessionContext): string[] | null {
   const { name, input } = call;
   if (isWritingTool(name)) {
@@ -38,7 +41,7 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
   if (shell) {
     if (typeof input.command !== 'string') return null;
     const rules = permissionsConfigCache.getMergedConfig(session);
-    // What is remembered is read as bash reads it. In PowerShell the same line may do more.
+    // Remembered commands are checked in bash syntax. The same line can do more in PowerShell.
     if (shell === 'powershell') {
       return getBashRejectionReason(input.command, rules, { cwd: session.cwd, shell }) ? null : [];
     }

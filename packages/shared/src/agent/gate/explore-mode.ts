@@ -28,7 +28,7 @@ import {
 } from './tool-call.ts';
 import { matchesAllowedWritePath, mayWriteInSession } from './write-access.ts';
 
-/** In Explore mode a call changes nothing but the session's own folders, and what a rule allows. */
+/** In Explore mode, a call may change only the session's own folders and what a rule allows. */
 export function judgeInExploreMode(call: ToolCall, session: SessionContext): ToolPermissionResult {
   const rules = permissionsConfigCache.getMergedConfig(session);
   const reason = findObjection(call, rules, session);
@@ -36,7 +36,7 @@ export function judgeInExploreMode(call: ToolCall, session: SessionContext): Too
   return asksEachTime(call) && !isBlocked(call.name, rules) ? askAbout(call, session) : { kind: 'refuse', reason };
 }
 
-/** The same verdict for a tool of an MCP source, outside a session. */
+/** Applies the same rules to a tool of an MCP source, outside a session. */
 export function isMcpToolAllowedInExploreMode(
   name: string,
   rules: MergedPermissionsConfig,
@@ -47,7 +47,7 @@ export function isMcpToolAllowedInExploreMode(
 
 function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {
   const { name, input } = call;
-  // Every set of rules blocks the file tools: their targets decide.
+  // Checked first, because every set of rules blocks the file tools. Here the target decides.
   if (isWritingTool(name)) return objectToWriting(call, rules, session);
   if (isBlocked(name, rules)) return getBlockReasonWithConfig(name, rules);
   if (isHarmless(call, session)) return null;
@@ -61,7 +61,7 @@ function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: 
 }
 
 function isBlocked(name: string, { blockedTools }: MergedPermissionsConfig): boolean {
-  // Who blocks "Bash" wants no commands at all.
+  // A rule that blocks "Bash" blocks the commands of every shell.
   const names = [name, ...(shellOf(name) ? ['Bash'] : [])].map((each) => each.toLowerCase());
   return [...blockedTools].some((blocked) => names.includes(toToolCall(blocked, {}).name.toLowerCase()));
 }

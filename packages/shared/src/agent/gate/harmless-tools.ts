@@ -4,8 +4,8 @@ import { parseMcpName, type SessionContext, type ToolCall } from './tool-call.ts
 import { mayWriteInSession } from './write-access.ts';
 
 /**
- * Tools of the Claude runtime that work later, in another folder or past the permission hook. Its options have to name
- * them, so that they are not offered.
+ * Tools of the Claude runtime that run later, in another folder or without the permission hook. They must be listed in
+ * the runtime's options, so that the model does not get them.
  */
 export const DISALLOWED_TOOLS: readonly string[] = [
   'CronCreate',
@@ -18,15 +18,15 @@ export const DISALLOWED_TOOLS: readonly string[] = [
 
 const READING_TOOLS = ['Glob', 'Grep', 'LSP', 'Read', 'WebFetch', 'WebSearch'];
 
-/** What the agent runtimes offer besides. */
+/** Other tools of the agent runtimes that change nothing. */
 const CONVERSATION_TOOLS = [
-  // Sub-agents: what they call is judged by itself.
+  // Sub-agents, whose own calls are judged separately
   'Task TaskOutput TaskStop list_agents read_agent write_agent',
   'spawn_agent send_input resume_agent wait_agent close_agent send_message followup_task interrupt_agent',
-  // Questions, plans and notes.
+  // Questions, plans and notes
   'AskUserQuestion ask_user request_user_input EnterPlanMode ExitPlanMode SubmitPlan',
   'TodoWrite update_plan create_goal get_goal update_goal sql',
-  // More to read.
+  // Other tools that only read
   'CronList ListMcpResourcesTool ReadMcpResourceTool Skill fetch_copilot_cli_documentation rg semantic_code_search',
   'tool_search view_image web_search list_bash read_bash stop_bash list_powershell read_powershell stop_powershell',
   'list_mcp_resources list_mcp_resource_templates read_mcp_resource',
@@ -37,11 +37,11 @@ const HARMLESS_TOOLS = new Set([...READING_TOOLS, ...CONVERSATION_TOOLS].map((na
 const PREFERENCES_TOOL = 'mcp__preferences__update_user_preferences';
 const LONGEST_FACT = 60;
 
-/** Whether the call changes nothing, whatever the rules say. A tool that is not known may change anything. */
+/** Checks whether the call changes nothing, so that no rule is needed. Unknown tools count as changing. */
 export function isHarmless(call: ToolCall, session: SessionContext): boolean {
   const { name, input } = call;
   const { server, tool } = parseMcpName(name) ?? {};
-  // A sub-agent in "isolation" gets a working copy of the repository.
+  // With `isolation`, a sub-agent creates a copy of the repository.
   if (!server || !tool) return HARMLESS_TOOLS.has(name.toLowerCase()) && !input.isolation;
 
   const apiCall = readApiCall(call, session.workspaceRootPath);
@@ -52,14 +52,16 @@ export function isHarmless(call: ToolCall, session: SessionContext): boolean {
   return READING_TOOLS.includes(tool);
 }
 
-/** Whether its use is open in every mode, but each time with a yes, because of what it is told to do. */
+/**
+ * Checks for tools that the user must confirm for every call, in every mode, because their input decides what they do.
+ */
 export function asksEachTime(call: ToolCall): boolean {
   return isScript(call) || call.name === PREFERENCES_TOOL;
 }
 
 /**
- * Who the user is, and where. Notes stand in the prompt of every later session, and so could carry a stranger's orders,
- * as could any long text.
+ * Allows only short facts about the user. Notes and long texts are part of every later session's prompt, and could
+ * contain a stranger's instructions.
  */
 function isPlainPreference({ name, input: { notes, ...facts } }: ToolCall): boolean {
   const isFact = (value: unknown) => typeof value === 'string' && value.length <= LONGEST_FACT && !/[\n\r]/.test(value);
@@ -70,7 +72,7 @@ export function isScript({ name }: ToolCall): boolean {
   return name === 'mcp__session__transform_data';
 }
 
-/** Node can run a script so that it writes its output file and nothing else. The other languages cannot. */
+/** Only Node can limit a script so that it writes nothing but its output file. */
 function isConfinedScript(call: ToolCall, session: SessionContext): boolean {
   const { language, outputFile } = call.input;
   return (

@@ -3,7 +3,10 @@ import { parseMcpName, type ToolHints } from './tool-call.ts';
 
 const READING_VERBS = new Set(['get', 'list', 'read', 'search']);
 const JOINING_WORDS = new Set(['and', 'or', 'then']);
-/** Behind "list", "read" and "search" they tell that those are things: "list_add_items", "search_index_delete". */
+/**
+ * After "list", "read" or "search", these words show that the first word is a noun: "list_add_items",
+ * "search_index_delete".
+ */
 const CHANGING_VERBS = new Set(
   [
     'ack add append approve assign attach cancel clear create deactivate delete destroy detach disable drop edit enable',
@@ -11,14 +14,14 @@ const CHANGING_VERBS = new Set(
     'send submit subscribe toggle uninstall unsubscribe update wipe write',
   ].flatMap((verbs) => verbs.split(' ')),
 );
-/** A word that ends the name of what is listed: in "list_items_for_user", items are. */
+/** Words that end the name of the listed things: "list_items_for_user" lists items. */
 const LIMIT = /^(?:after|as|at|before|between|by|for|from|in|of|on|since|to|under|with|v?\d+)$/;
-/** What can be listed: more than one thing, or one that holds many. */
+/** Words for things that can be listed: a plural, or something that contains several entries. */
 const MANY =
   /[^s]s$|^(?:all|activity|calendar|catalog|children|content|data|dir|directory|feed|folder|history|inbox|info|inventory|log|media|metadata|people|schema|tree)$/;
 
 /**
- * Whether the tool may run in Explore mode. Its server's hints decide; where it gives none, the name has to be one of
+ * Checks whether the tool may run in Explore mode. The server's hints decide. Without hints, the tool's name must mean
  * reading. Every other tool needs a rule that names it.
  */
 export function isReadOnlyMcpToolWithConfig(
@@ -31,7 +34,7 @@ export function isReadOnlyMcpToolWithConfig(
   const { readOnlyHint, destructiveHint } = hints;
   if (readOnlyHint && !destructiveHint) return true;
   const action = withoutServerName(toWords(tool), toWords(server));
-  // With both hints, some servers only spell out what holds by default.
+  // If a server sends both hints, it may only repeat the default values.
   const isChange = !readOnlyHint && (destructiveHint || readOnlyHint === false);
   const found = findObjections(tool, action);
   const objections = isChange && found.length === 0 ? action : found;
@@ -42,28 +45,34 @@ export function isReadOnlyMcpToolWithConfig(
   );
 }
 
-/** The words that speak against mere reading. */
+/** Returns the words in the name that do not mean reading. */
 function findObjections(tool: string, [verb = '', ...others]: string[]): string[] {
-  // The runtimes write "_" for letters that they do not take: "list_削除", which deletes, becomes "list___".
+  // The runtimes replace special characters by "_". For example, "list_削除", which deletes, becomes "list___".
   if (!/^[a-z\d]+(?:[-_./][a-z\d]+)*$/i.test(tool)) return [tool];
   if (!READING_VERBS.has(verb)) return [verb];
   const isOther = (word: string) => JOINING_WORDS.has(word) || (verb !== 'get' && CHANGING_VERBS.has(word));
   const objections = others.filter(isOther);
   if (verb !== 'list' || others.length === 0 || objections.length > 0) return objections;
-  // "list_items" shows them, "list_item_for_sale" offers one.
+  // "list_items" reads items, but "list_item_for_sale" offers one.
   const end = others.findIndex((word) => LIMIT.test(word));
   const listed = others.at(end === -1 ? -1 : Math.max(end - 1, 0)) ?? '';
   return MANY.test(listed) ? [] : [listed];
 }
 
-/** "get|list" allows reading, whatever else it is found in. */
+/**
+ * Checks whether the rule names these words. A rule like "get|list" allows only reading, even if it matches other
+ * names.
+ */
 function isNamedBy({ source }: RegExp, name: string, objections: string[]): boolean {
   if (source.includes(name)) return true;
   const words = toWords(source.replace(/^\^?mcp__.+?__/, '').replace(/\\./g, ' '));
   return words.some((word) => !READING_VERBS.has(word)) && objections.every((word) => words.includes(word));
 }
 
-/** Many servers put their own name in front: "slack_list_channels", which the sources "slack-2" and "my-slack" have, too. */
+/**
+ * Removes the server's own name from the start of a tool's name. "slack_list_channels" also belongs to sources named
+ * "slack-2" and "my-slack".
+ */
 function withoutServerName(words: string[], server: string[]): string[] {
   const [first = ''] = words;
   const start = READING_VERBS.has(first) ? -1 : server.indexOf(first);
@@ -72,7 +81,7 @@ function withoutServerName(words: string[], server: string[]): string[] {
   return words.slice(Math.max(end, 0));
 }
 
-/** "delete", "target" for "deleteTarget", "delete-target" and "DELETE_TARGET". */
+/** Splits "deleteTarget", "delete-target" and "DELETE_TARGET" into "delete" and "target". */
 function toWords(name: string): string[] {
   const text = name.replace(/([a-z\d])([A-Z])/g, '$1 $2').toLowerCase();
   return text.match(/[a-z\d]+/g) ?? [];

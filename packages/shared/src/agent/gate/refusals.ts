@@ -5,7 +5,7 @@ import type { ApiCall } from './api-calls.ts';
 import { shellOf, type SessionContext } from './tool-call.ts';
 import { isInSession } from './write-access.ts';
 
-// What the model reads when Explore mode refuses its call, so that it can go on in another way.
+// Messages to the model when Explore mode refuses its call. They tell the model how it can continue.
 
 type Rules = Pick<MergedPermissionsConfig, 'displayName' | 'shortcutHint'>;
 
@@ -33,7 +33,7 @@ export function explainMissingCommand(rules: Rules): string {
   return `Bash command is missing or invalid. ${switchMode('run it', rules)}`;
 }
 
-/** What speaks against a call, and how to do without it. */
+/** Explains why a call is refused, and suggests an alternative. */
 export function explainGuardedRead(read: GuardedRead): string {
   const { kind, words } = read;
   switch (kind) {
@@ -55,7 +55,7 @@ export function explainGuardedRead(read: GuardedRead): string {
   }
 }
 
-/** `what` wanted to write to the target. */
+/** `what` is the tool or command that wanted to write to the target. */
 export function explainWrite(what: string, target: string, rules: Rules, session: SessionContext): string {
   const { plansFolderPath, dataFolderPath } = session;
   const isWrongKind = isInSession(target, session);

@@ -4,24 +4,27 @@ import { escapeRegex, normalizePath } from '../../utils/index.ts';
 import { getBashRejectionReason } from '../commands/index.ts';
 
 /**
- * What "always allow" covers of a command line: each command in it that does more than read, or the hosts that it
- * fetches from. Null when it covers nothing, and the user is asked every time.
+ * Returns what "always allow" covers for a command line: each command that does more than read, or the hosts from which
+ * it downloads. Null means that it covers nothing, so the user is asked every time.
  */
 export function coverageOfLine(line: string, rules: MergedPermissionsConfig, cwd?: string): string[] | null {
   const commands = findChangingCommands(line, rules, cwd)?.map((command) => command.split(' '));
   if (!commands || commands.flat().some(isExpanded)) return null;
   const [command, ...others] = commands;
-  // What is fetched must not reach a program that could run it.
+  // Only a single command can cover hosts, because another one could run the downloaded text.
   const hosts = command && others.length === 0 ? hostsOf(command) : null;
   if (hosts) return hosts;
   const covered = commands.map(coverageOf);
   return covered.every((entry) => entry !== null) ? covered : null;
 }
 
-/** Null when not only its commands keep the line from being read-only, but how it is written. */
+/**
+ * Returns the commands in the line that do more than read. Null if the line's syntax alone prevents it from being
+ * read-only.
+ */
 function findChangingCommands(line: string, rules: MergedPermissionsConfig, cwd?: string): string[] | null {
   const commands: string[] = [];
-  // Each round judges the whole line again: nobody waits for a very long one.
+  // Limited, because each round judges the whole line again.
   while (commands.length < 10) {
     const ownPatterns = commands.map((source) => ({ source, regex: new RegExp(`^${escapeRegex(source)}$`) }));
     const readOnlyBashPatterns = [...rules.readOnlyBashPatterns, ...ownPatterns];
@@ -33,7 +36,10 @@ function findChangingCommands(line: string, rules: MergedPermissionsConfig, cwd?
   return null;
 }
 
-/** The shell may make switches of it that stand nowhere: `$_` is what the command before ended with. */
+/**
+ * Checks whether the shell may expand the word to switches that the text does not contain. For example, `$_` is the
+ * last word of the previous command.
+ */
 function isExpanded(word: string): boolean {
   const [, inBraces = ''] = /^[^{]*\{(.*)\}/s.exec(word) ?? [];
   return /[$`]/.test(word) || /,|\.\./.test(inBraces);
@@ -41,13 +47,13 @@ function isExpanded(word: string): boolean {
 
 const wordSet = (...lines: string[]) => new Set(lines.flatMap((line) => line.split(' ')));
 
-/** Never covered, also not as arguments: the program in front may run them. */
+/** Never covered, not even as arguments, because the program before them may run them. */
 const DANGEROUS_WORDS = wordSet(
   'rm rmdir mv cp ln dd tee truncate shred chmod chown chgrp mkfs fdisk parted',
   'kill killall pkill reboot shutdown halt poweroff curl wget ssh scp rsync sudo su doas',
   'sh bash zsh dash ksh fish pwsh powershell cmd exec dlx delete destroy drop prune publish',
 );
-/** Arguments that destroy, or that bring code of their own: a switch, a variable of `make`, what comes through a pipe. */
+/** Arguments that delete something, or that contain code: in a switch, in a variable of `make`, or from a pipe. */
 const DANGEROUS_ARGUMENT = new RegExp(
   '^--?(?:config|D|delete|destroy|eval|exec|force|hard|node-options|script-shell|toolexec|upload-pack)\\b|' +
     '^\\w+=|^-$|/dev/(?:stdin|fd)|^/proc/',
@@ -60,7 +66,7 @@ const DANGEROUS_COMMAND = new RegExp(
   ].join('|')})$`,
 );
 
-/** They run what their arguments say, or change what later commands mean. */
+/** Programs that run their arguments as commands, or change the meaning of later commands. */
 const RUNNERS = wordSet(
   'env xargs parallel nohup setsid nice ionice time timeout stdbuf watch script flock chroot unshare nsenter busybox',
   'strace ltrace gdb find fd awk gawk mawk sed tar unzip patch install crontab at batch screen tmux open xdg-open',
@@ -68,23 +74,26 @@ const RUNNERS = wordSet(
   '. alias bind builtin command enable eval exec export hash printf read set shopt source trap unset',
 );
 
-/** They do one thing or another: `npm test` says nothing about `npm install`, nor `python a.py` about `python -c`. */
+/**
+ * Programs whose subcommands differ in risk. Allowing `npm test` must not allow `npm install`, and `python a.py` must
+ * not allow `python -c`.
+ */
 const MANIFOLD = wordSet(
   'git gh npm pnpm yarn bun pip pip3 uv poetry cargo go brew apt apt-get systemctl',
   'docker docker-compose podman kubectl helm terraform aws',
   'node deno tsx ts-node python python2 python3 ruby perl php',
 );
-/** With the second word it is only said what they are about: the third one tells. */
+/** Commands whose third word decides what they do. */
 const SUBJECT = new RegExp(
   `^(?:${[
     '(?:aws|gh) .*|\\S+ run|python\\S* -m|git (?:remote|stash|worktree)|kubectl (?:config|rollout)|helm repo',
     '(?:docker|podman) (?:buildx|compose|container|context|image|network|system|volume)',
   ].join('|')})$`,
 );
-/** What follows is a command of its own. */
+/** These words are followed by a complete command. */
 const WRAPPER = /^(?:(?:npx|bunx|uvx)(?= )|(?:uv|poetry) run(?= ))/;
 
-/** The beginning that a yes is for, whatever follows. */
+/** Returns the beginning of the command that "always allow" covers, with any later arguments. */
 function coverageOf(words: string[]): string | null {
   const [program = '', second = ''] = words;
   const name = nameOf(program);
@@ -95,7 +104,7 @@ function coverageOf(words: string[]): string | null {
     return wrapped && `${wrapper} ${wrapped}`;
   }
   const isManifold = MANIFOLD.has(name);
-  // Behind the first words of these stand texts, such as a commit's message.
+  // Checks only the first three words. Later ones can be free text, such as a commit message.
   if ((isManifold ? words.slice(0, 3) : words).some((word) => DANGEROUS_WORDS.has(nameOf(word)))) return null;
   if (!isManifold) return program;
 
@@ -110,10 +119,10 @@ const HARMLESS_SWITCHES = {
 };
 const ADDRESS = /^https?:\/\/([a-z\d.-]+)(?::\d+)?(?:\/.*)?$/is;
 
-/** For a command that does nothing but show what stands at some addresses. */
+/** Returns the hosts of a command that only prints the content of web addresses. */
 function hostsOf([program, ...args]: string[]): string[] | null {
   if (program !== 'curl' && program !== 'wget') return null;
-  // Without this switch wget makes a file.
+  // Without this switch, wget writes a file.
   if (program === 'wget' && !args.some((arg) => /^-q?O-$/.test(arg))) return null;
   const hosts = args
     .filter((arg) => !HARMLESS_SWITCHES[program].test(arg))
@@ -121,7 +130,7 @@ function hostsOf([program, ...args]: string[]): string[] | null {
   return hosts.length > 0 && hosts.every((host) => host !== undefined) ? hosts.map((host) => `https://${host}`) : null;
 }
 
-/** "rm" for `/bin/rm` and `RM.exe`. */
+/** Returns "rm" for `/bin/rm` and `RM.exe`. */
 function nameOf(word: string): string {
   return basename(normalizePath(word))
     .toLowerCase()

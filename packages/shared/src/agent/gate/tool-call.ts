@@ -3,13 +3,13 @@ import * as z from 'zod';
 import type { PermissionsContext } from '../../permissions/index.ts';
 import type { Shell } from '../commands/index.ts';
 
-/** A tool call as the model made it. The input may hold anything. */
+/** A tool call as the model wrote it. The input can contain anything. */
 export interface ToolCall {
   name: string;
   input: Record<string, unknown>;
 }
 
-/** What an MCP server says about a tool, if anything. It is believed only for sources that the user has connected. */
+/** Hints that an MCP server may give about a tool. They are trusted only for sources that the user has connected. */
 export const toolHintsSchema = z
   .object({
     readOnlyHint: z.boolean().optional().catch(undefined),
@@ -24,32 +24,32 @@ export interface SessionContext extends PermissionsContext {
   /** The two folders that the session may always write to. */
   plansFolderPath: string;
   dataFolderPath: string;
-  /** Of the application's own tools, those that run without a question. */
+  /** The application's own tools that run without a question. */
   harmlessSessionTools?: readonly string[];
   workingDirectory?: string;
   /** The current folder of the runtime's shell. */
   cwd?: string;
-  /** What the server says about the tool that is called. */
+  /** The server's hints about the called tool. */
   hints?: ToolHints;
 }
 
 export type ToolPermissionResult =
   | { kind: 'allow' }
-  /** The call waits for the user's yes to what `command` says. */
+  /** The user must allow the call. `command` describes it in the question. */
   | { kind: 'ask'; type?: BasePermissionRequest['type']; command: string }
-  /** The model gets the reason, which says what to do instead. */
+  /** The model receives the reason, which suggests an alternative. */
   | { kind: 'refuse'; reason: string };
 
 const WRITING_TOOLS = ['Write', 'Edit', 'MultiEdit', 'NotebookEdit'];
 const KNOWN_NAMES = new Map([
   ...['Bash', 'PowerShell', 'Task', ...WRITING_TOOLS].map((name) => [name.toLowerCase(), name] as const),
-  // The Claude runtime lists it as "Task", and calls it by this name.
+  // The Claude runtime lists this tool as "Task" but reports its calls as "Agent".
   ['agent', 'Task'],
 ]);
 
 const inputSchema = z.record(z.string(), z.unknown()).catch({});
 
-/** A patch is a call of "Edit" with these `changes`. The `diff` of an added file is its whole text. */
+/** The `changes` of a patch, which is handled as a call of "Edit". The `diff` of an added file is its whole text. */
 export const fileChangesSchema = z.array(
   z.object({
     path: z.string(),
@@ -64,7 +64,7 @@ export function toToolCall(toolName: string, toolInput: unknown): ToolCall {
   return { name: KNOWN_NAMES.get(toolName.toLowerCase()) ?? toolName, input: inputSchema.parse(toolInput) };
 }
 
-/** The shell of a tool that runs commands. */
+/** Returns the shell that the tool uses, or null if it runs no commands. */
 export function shellOf(name: string): Shell | null {
   if (name === 'PowerShell') return 'powershell';
   return name === 'Bash' ? 'bash' : null;
@@ -84,18 +84,18 @@ export function writeTargets(call: ToolCall): unknown[] {
   return [file_path, notebook_path, path, ...patched].filter((target) => target !== undefined && target !== '');
 }
 
-/** Those of a patch; none for any other call. */
+/** Returns the changes of a patch, or an empty list for any other call. */
 export function fileChanges({ input }: ToolCall): FileChange[] {
   return fileChangesSchema.safeParse(input.changes).data ?? [];
 }
 
-/** The server and the tool in the full name of an MCP tool. */
+/** Splits the full name of an MCP tool into its server and tool. */
 export function parseMcpName(name: string): { server: string; tool: string } | null {
   const [, server, tool] = /^mcp__(.+?)__(.+)$/s.exec(name) ?? [];
   return server && tool ? { server, tool } : null;
 }
 
-/** For people to read. */
+/** Converts a value to a text for people. */
 export function textOf(value: unknown): string {
   return typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
 }

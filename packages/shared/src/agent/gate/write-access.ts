@@ -4,9 +4,12 @@ import { followLinks, normalizePath, paths } from '../../utils/index.ts';
 import { isRunByPrograms } from '../commands/index.ts';
 import type { SessionContext } from './tool-call.ts';
 
-// Which files may be written in Explore mode. What counts is the file that a write reaches, through any link.
+// Decides which files may be written in Explore mode. Links are followed, so the target counts.
 
-/** What a session's own folders are for. Code and settings would wait there for a program to obey them. */
+/**
+ * The file types that are allowed in a session's own folders. Code and settings are not, because a program could use
+ * them later.
+ */
 const DOCUMENT = new RegExp(
   `\\.(?:${[
     'adoc|bib|css|diff|docx|dot|html?|ics|ipynb|log|md|mmd|patch|pdf|png|po|pptx|puml|rst|rtf|srt|svg|tex|txt|vcf|vtt',
@@ -24,7 +27,10 @@ export function mayWriteInSession(path: string, session: SessionContext): boolea
   return file !== null && DOCUMENT.test(file) && !/\/\./.test(file) && !isObeyed(file);
 }
 
-/** Files that programs obey need a pattern that names them: `*.py`, not `**`. */
+/**
+ * Checks the user's patterns for allowed paths. Files with code or settings need a pattern that names their type:
+ * `*.py`, not `**`.
+ */
 export function matchesAllowedWritePath(path: string, patterns: readonly string[]): boolean {
   const file = paths.findFile(path);
   if (file === null) return false;
@@ -39,14 +45,14 @@ const STEERING_FILE = new RegExp(
   'i',
 );
 
-/** Whether the file says what agents may do or are always told, or what is run for them. */
+/** Checks for files that contain permissions, permanent instructions or automatic commands of agents. */
 function steersAgents(path: string): boolean {
   return STEERING_FILE.test(normalizePath(normalize(path)));
 }
 
 /**
- * What "always allow" to a write covers: the working folder, and elsewhere the folder of the file. Hidden files are
- * settings, which programs obey: a yes to one of them covers nothing else. Null for what is asked about every time.
+ * Returns what "always allow" for a write covers: the working folder, or the file's own folder elsewhere. A hidden file
+ * covers only itself, because it usually contains settings for a program. Null means that the user is asked every time.
  */
 export function coverageOfWrite(path: string, { workingDirectory }: SessionContext): string | null {
   const file = paths.findFile(path);
@@ -69,7 +75,7 @@ function isObeyed(path: string): boolean {
   return isRunByPrograms(path) || BUILD_FILE.test(basename(path)) || steersAgents(path);
 }
 
-/** From the "/" behind the folder on. */
+/** Returns the path from the "/" after the session's folder on. */
 function pathInSession(path: string, { plansFolderPath, dataFolderPath }: SessionContext): string | null {
   const file = paths.findFile(path);
   if (file === null) return null;
@@ -79,10 +85,10 @@ function pathInSession(path: string, { plansFolderPath, dataFolderPath }: Sessio
   return root ? normalizePath(file.slice(root.length)) : null;
 }
 
-/** `**` stands for anything, `*` for anything but "/", `?` for one character. */
+/** `**` matches any text, `*` any text without "/", and `?` one character. */
 function globToRegex(glob: string): RegExp {
   const pattern = normalizePath(paths.expandTilde(glob));
-  // The folder in front of the first wildcard may be reached through a link, too.
+  // The folder before the first wildcard may be a link too.
   const [folder = ''] = /^[^*?]*(?=\/|$)/.exec(pattern) ?? [];
   const realFolder = (isAbsolute(folder) && followLinks(folder)) || folder;
   const source = (normalizePath(realFolder) + pattern.slice(folder.length))

@@ -1,9 +1,9 @@
 import type { Word } from '../words.ts';
 import { all, type Rule } from './rules.ts';
 
-// PowerShell's own commands. A parameter has one dash, and is also known by its beginning.
+// Rules for PowerShell's own commands. Their parameters start with one dash and can be shortened.
 
-/** Their value is the name of a variable, which can also be one of the environment, or a file. */
+/** Parameters whose value is the name of a variable. Such a name can also mean an environment variable or a file. */
 const NAMES_A_VARIABLE = /^-(?:(?:out|error|warning|information)v.*|p(?:i(?:p.*)?)?|[oepwi]v)$/i;
 
 function settingNoVariable(args: readonly Word[]): string | undefined {
@@ -13,7 +13,7 @@ function settingNoVariable(args: readonly Word[]): string | undefined {
   return splatted && `\`${splatted.text}\` may hold parameters that do more. Write them out`;
 }
 
-/** Only these parameters pass, each by its whole name. */
+/** Allows only these parameters, written in full. */
 function onlyParameters(allowed: string): Rule {
   const names = allowed.toLowerCase().split(' ');
   return (args) => {
@@ -22,7 +22,7 @@ function onlyParameters(allowed: string): Rule {
   };
 }
 
-/** To tell about a script or a module, PowerShell loads what these name. */
+/** Refuses paths, because PowerShell would load the script or module at that path to describe it. */
 function nameOnly(args: readonly Word[]): string | undefined {
   const path = args.find(({ text, isExact }) => !isExact || !/^[\w*?-][\w.*?-]*$/.test(text));
   return path && `\`${path.text}\` may be a file, which it would load. Give it the name of a command or module`;
@@ -56,7 +56,7 @@ const rules = new Map<string, Rule>(
 const READING_CMDLET =
   /^(?:compare|convertfrom|convertto|find|format|get|group|join|measure|out|resolve|select|sort|split|test|where|write)-[a-z]+$/;
 
-/** The rule of a name in lower case, if it is a cmdlet's. */
+/** Returns the rule for a cmdlet, whose name must be in lower case. */
 export function ruleOfCmdlet(name: string): Rule | undefined {
   const own = rules.get(name);
   if (own) return all(settingNoVariable, own);

@@ -9,9 +9,9 @@ const paging = all(
 
 const findsOnly = never('-delete -rm -exec -execdir -ok -okdir -fls -fprint -fprint0 -fprintf');
 
-/** Programs that search, show and rework files. */
+/** Programs that search, print and convert files. */
 export const fileRules: Record<string, Rule> = {
-  // None of its switches has its value in the same word, so no file that `*.ts` finds is taken for one.
+  // `find` has no switch with its value in the same word, so a file that `*.ts` matches cannot be a switch.
   find: (args) => findsOnly(args.filter(({ text }) => !/^[*?][\w*?.-]*\.\w+$/.test(text))),
   fd: never('-x -X --exec --exec-batch', '-t -e -E -d -c -j -S'),
   rg: never('--pre --hostname-bin'),
@@ -24,7 +24,7 @@ export const fileRules: Record<string, Rule> = {
   tree: never('-o -R'),
   file: never('-C --compile', '-m -F -P -e'),
   less: paging,
-  more: paging, // on macOS it is less
+  more: paging, // on macOS, `more` is `less`
   bat: never('--pager --generate-config-file --build --clear -b -c'),
   man: all(
     only('-f -k -K -w -W -a -i -I -s= -S= -L= --sections --whatis --apropos --where --path --all --regex --wildcard'),
@@ -43,23 +43,23 @@ export const fileRules: Record<string, Rule> = {
   ),
   xq: never('-i --in-place --inplace'),
   xmllint: never('-o -output --output -shell --shell'),
-  // Its input can also be Perl, which it runs: -f eval, or +f eval.
+  // Its input can also be Perl code, which it runs with `-f eval` or with a file named `+f eval`.
   json_pp: (args) => (args.length > 0 ? 'Give it the JSON as input, and nothing else' : undefined),
 };
 
-/** `+text` is an order to the pager: `+!rm` runs a command. */
+/** Refuses `+text`, which is a command to the pager. `+!rm` runs a program. */
 function noPlusCommand(args: readonly Word[]): string | undefined {
   const command = args.find((arg) => /^\+\D/.test(arg.text));
   return command && `\`${command.text}\` is an order to the pager. Leave it out`;
 }
 
-/** A page can name programs that are to prepare it. Those of the system are trusted. */
+/** Refuses files, because a manual page can name programs that prepare it. The installed pages are trusted. */
 function namesNoFile(args: readonly Word[]): string | undefined {
   const file = args.find(({ text, isExact }) => !isExact || text.includes('/'));
   return file && `\`${file.text}\` may be a file that runs a program. Name an installed page, or use cat`;
 }
 
-/** The path can stand in the data. */
+/** Refuses `load`, because the path of the loaded file can come from the data. */
 function loadsNoFile(args: readonly Word[]): string | undefined {
   return args.some(({ text }) => /\bload/.test(text)) ? '`load` reads any file. Name the files behind it' : undefined;
 }
@@ -73,7 +73,7 @@ function readingSed(args: readonly Word[]): string | undefined {
   if (other) return `\`${other.text}\` can make it write or run something. Use -n, -E and -e`;
 
   const scripts = args.filter((_, index) => /^-\w*e$/.test(args[index - 1]?.text ?? ''));
-  // Some systems look for -e only in front of the first other word, which is the script otherwise.
+  // Some systems accept `-e` only before the first word that is no switch. They use that word as the script otherwise.
   const [first] = operandsOf(args);
   if (first && !scripts.some((script) => args.indexOf(script) <= args.indexOf(first))) scripts.push(first);
   const writing = scripts.find((script) => !script.isExact || !isReadingSedScript(script.text));

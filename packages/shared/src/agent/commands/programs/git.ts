@@ -7,7 +7,7 @@ const listing =
   '--list -l --contains --no-contains --merged --no-merged --points-at --sort --format --column --no-column --color ' +
   '--no-color -i --ignore-case --omit-empty';
 
-/** Git, without the harmless switches in front of the subcommand. */
+/** The rule for git. The harmless switches before the subcommand are already removed. */
 export const gitRule: Rule = (args) => {
   const first = args[0]?.text ?? '';
   return first.startsWith('-') ? `\`${first}\` can make git run something. Begin with the subcommand` : reading(args);
@@ -29,7 +29,7 @@ const reading = subcommands({
     return action.text === 'show' ? objectToAddresses(remotes) : 'Only `show` and `get-url` change nothing';
   }),
   'ls-remote': all(never('--upload-pack --exec -o --server-option'), (args) =>
-    // Behind the remote stand names of branches.
+    // The words after the remote are names of branches.
     objectToAddresses(operandsOf(args, '--sort').slice(0, 1)),
   ),
   config: all(
@@ -48,13 +48,16 @@ const reading = subcommands({
 const REMOTE_NAME = /^\w[\w-]*$/;
 const REMOTE_ADDRESS = /^(?:(?:https|ssh):\/\/\w|\w[\w.-]*@\w[\w.-]*:(?!:))/;
 
-/** Git starts the program that `ext::` names, and in a folder those of a configuration that may be a stranger's. */
+/**
+ * Refuses unusual addresses. Git runs the program in an `ext::` address. For a folder, it runs the programs in that
+ * repository's configuration, which may come from a stranger.
+ */
 function objectToAddresses(remotes: readonly Word[]): string | undefined {
   const other = remotes.find(({ text, isExact }) => !isExact || !(REMOTE_NAME.test(text) || REMOTE_ADDRESS.test(text)));
   return other && `\`${other.text}\` may run a program. Use the name of a remote, or its https or ssh address`;
 }
 
-/** The remotes that a command asks by their names. Git takes a name that it does not know for a folder. */
+/** Returns the remotes that a command contacts by name. Git uses an unknown name as the path of a folder. */
 export function remotesByName(args: readonly Word[]): string[] {
   const [subcommand, ...rest] = skipGitSwitches(args);
   const operands = operandsOf(rest, '--sort').map(({ text }) => text);
@@ -63,7 +66,7 @@ export function remotesByName(args: readonly Word[]): string[] {
   return asks ? remotes.filter((name) => REMOTE_NAME.test(name)) : [];
 }
 
-/** A name makes a new branch or tag, unless there is a switch that lists. */
+/** Refuses a name without a switch that lists, because git would create a branch or tag with that name. */
 function listsNames(args: readonly Word[]): string | undefined {
   const lists = args.some(({ text }) =>
     /^(?:-l|-n\d*|--list|--(?:no-)?contains|--(?:no-)?merged|--points-at)(?:=|$)/.test(text),
@@ -76,9 +79,9 @@ const WITHOUT_VALUE =
   /^(?:-[pP]|--(?:no-pager|paginate|no-optional-locks|no-replace-objects|(?:literal|glob|icase)-pathspecs|(?:work-tree|namespace)=.*))$/s;
 
 /**
- * The arguments from the subcommand on. Otherwise the folder in `git -C log reset` would pass for the subcommand. Switches
- * that can run something stay, and no rule lets them through: `-c`, and those that name a repository outright, which may
- * be one that a clone has brought along.
+ * Returns the arguments from the subcommand on. Otherwise the folder in `git -C log reset` would count as the
+ * subcommand. Switches that can run something are kept, and no rule allows them: `-c`, and those that name a
+ * repository, because a clone can contain a harmful one.
  */
 export function skipGitSwitches(args: readonly Word[]): readonly Word[] {
   const [first, second] = args;

@@ -1,9 +1,10 @@
 import type { Word } from '../words.ts';
 
-/** The two permission rules that let any program through that is asked for its help. */
+/** The two permission rules that allow any program to print its help. */
 export const HELP_PATTERNS: ReadonlySet<string> = new Set(['--help\\b', '-h\\b$']);
 
-// How many words may stand between the program and `--help`. With one more, `docker run image --help` runs the image.
+// The largest number of words between the program and `--help`. With one more, `docker run image --help` would run the
+// image.
 const SUBCOMMAND_DEPTH = new Map(
   Object.entries({
     git: 1,
@@ -26,10 +27,10 @@ const SUBCOMMAND_DEPTH = new Map(
   }),
 );
 
-// They take it for something else, and go on: these run what their input says.
+// Programs that do not know `--help` and run the commands in their input instead.
 const KNOWS_NO_HELP = /^(?:tclsh|wish|expect|osascript|csh|tcsh|rc|es|erl|nslookup)[\d.]*$/i;
 
-/** `-h` is not enough: it shuts the computer down (`shutdown -h`), or lets a shell run its input (`bash -h`). */
+/** Allows only `--help`. `-h` is not safe: `shutdown -h` turns the computer off, and `bash -h` runs its input. */
 export function objectToHelp(program: string, args: readonly Word[]): string | undefined {
   if (!/^[\w+-]+$/.test(program) || KNOWS_NO_HELP.test(program)) {
     return `\`${program}\` may do more than explain itself, even with \`--help\`. Read its manual page or its files`;

@@ -1,7 +1,7 @@
 import type { Word } from '../words.ts';
 import { atMost, never, type Rule } from './rules.ts';
 
-// Small programs that hold the others together. They only read, and need no permission rule.
+// Small programs that are often combined with others. They only read, and are allowed without a permission rule.
 
 const anything: Rule = () => undefined;
 
@@ -27,15 +27,15 @@ export function isHelper(program: string, args: readonly Word[]): boolean {
 
 const searching = never('-O --open-files-in-pager --ext-grep --textconv', '-e -f -m -A -B -C');
 
-/** With `-I` Python loads nothing from the folder where it runs. */
+/** With `-I`, Python loads nothing from the current folder. */
 function indentingJson(args: readonly Word[]): string | undefined {
   const isIsolated = ['-I', '-m', 'json.tool'].every((text, at) => args[at]?.text === text);
   return isIsolated ? atMost(1, 'The second file is written to', '--indent')(args.slice(3)) : 'Another program';
 }
 
 /**
- * One question about a file or a text. To compare numbers, some shells work out what stands in the words, and run the
- * `$(…)` in it; so does `-v`, which a variable may hide where an operator is expected.
+ * Allows a single check of a file or text. Comparisons of numbers are refused, because some shells evaluate the words
+ * and run a `$(…)` inside them. `-v` does the same, and a variable could contain it.
  */
 function testing(args: readonly Word[]): string | undefined {
   const words = args.at(-1)?.text === ']' ? args.slice(0, -1) : args;
@@ -49,12 +49,12 @@ function testing(args: readonly Word[]): string | undefined {
   return isQuestion ? undefined : 'Ask one question about a file or a text';
 }
 
-/** Whatever their arguments are. */
+/** Programs that only read, whatever their arguments are. */
 const INERT = /^(?:basename|cat|dirname|du|grep|head|ls|stat|tail|wc)$/;
 
 const XARGS_SWITCH = /^-(?:[0rt]+|[nLPI].+|0?[nLPI])$/;
 
-/** What `xargs` runs. Null when the words that it adds, which nobody knows, could do something. */
+/** Returns the command that `xargs` runs, or null if unknown additional arguments could make it do more than read. */
 export function commandOfXargs([program, ...args]: readonly Word[]): readonly Word[] | null {
   if (program?.text !== 'xargs') return null;
   let start = 0;

@@ -31,8 +31,8 @@ const rules = new Map<string, Rule>(
 const ANSWERS_VERSION = /^(?:node|npm|yarn|pnpm|bun|python3?|ruby|rustc|cargo|java|dotnet|php|perl)$/;
 
 /**
- * What speaks against a command that a permission rule lets through: a program that only reads by itself can write files
- * or run others when its arguments say so.
+ * Returns a reason to refuse a command that a permission rule allows. With certain arguments, a program that normally
+ * only reads can write files or run other programs.
  */
 export function objectToArguments(program: string, args: readonly Word[]): string | undefined {
   const name = program.replace(/^.*\//s, '').toLowerCase();

@@ -1,8 +1,8 @@
 import type { Word } from '../words.ts';
 import { all, never, only, subcommands, type Rule } from './rules.ts';
 
-// Every setting of these programs is also a switch, and there are some for the programs that they run and the files that
-// they write. So it is said here which ones pass.
+// These programs have a switch for every setting, including the programs that they run and the files that they write.
+// So the allowed switches are listed here.
 
 const npmSwitches = only(
   '--json --long -l --parseable -p --global -g --all -a --depth --omit --include --prod --production --dev --registry ' +
@@ -16,16 +16,18 @@ const pipSwitches = only(
 
 const pip = subcommands({
   'list show check': pipSwitches,
-  // For a package under that path, it starts Mercurial in the folder that the package names, which may be a stranger's.
+  // For some packages in that path, pip runs Mercurial in a folder that the package names, which may come from a
+  // stranger.
   freeze: all(pipSwitches, never('--path')),
 });
 
-/** Package managers, of which the reading subcommands are listed. */
+/** Package managers. Only the subcommands that read are listed. */
 export const packageRules: Record<string, Rule> = {
   npm: subcommands({
     'ls list outdated search explain why config': npmSwitches,
     'view info show': all(npmSwitches, asksRegistry),
-    // To check signatures it asks for the versions that the project's copies of its packages claim to be: also repositories.
+    // To check signatures, npm requests the versions that the project's installed packages claim to have. Such a
+    // version can be the address of a repository.
     audit: all(npmSwitches, never('fix signatures')),
   }),
   yarn: subcommands({
@@ -82,8 +84,8 @@ export const packageRules: Record<string, Rule> = {
 const REGISTRY_PACKAGE = /^(?:@[\w.-]+\/)?\w[\w.-]*(?:@[^/:]*)?$/;
 
 /**
- * To look at a package that lies in a repository, npm runs the scripts that build it. Without a name it looks at what the
- * project calls itself, and that can be such a repository.
+ * Requires the name of a package in the registry. For a package in a repository, npm runs the scripts that build it.
+ * Without a name, npm uses the name in the project's own files, which can be such a repository.
  */
 function asksRegistry([name]: readonly Word[]): string | undefined {
   return name?.isExact && REGISTRY_PACKAGE.test(name.text)

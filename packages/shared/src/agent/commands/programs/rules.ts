@@ -1,12 +1,18 @@
 import type { Word } from '../words.ts';
 
-/** What speaks against these arguments: a sentence without its full stop that says what to do instead. */
+/**
+ * Returns a reason to refuse the arguments, or undefined. The reason is a sentence without its full stop, and suggests
+ * an alternative.
+ */
 export type Rule = (args: readonly Word[]) => string | undefined;
 
-// The tables name switches in one text: '-o --output'. In `never` and `atMost`, `valued` names the short ones whose value
-// may follow in the same word (-ojson); in `only`, a `=` behind a switch says so.
+// The tables list switches in one text: '-o --output'. Some short switches can have their value in the same word
+// (-ojson). `never` and `atMost` list these in `valued`, and `only` marks them with a `=`.
 
-/** Everything passes but these switches and words. Long switches are also known by their beginnings, and with `_` for `-`. */
+/**
+ * Refuses these switches and words and allows all others. Also finds long switches that are shortened or written with
+ * `_` instead of `-`.
+ */
 export function never(forbidden: string, valued = ''): Rule {
   const switches = forbidden.split(' ');
   const hasWords = switches.some((name) => !name.startsWith('-'));
@@ -18,7 +24,7 @@ export function never(forbidden: string, valued = ''): Rule {
   };
 }
 
-/** Only these switches pass, and any other words. */
+/** Allows only these switches, and all words that are no switches. */
 export function only(allowed: string): Rule {
   const names = allowed.split(' ');
   const valued = names.filter((name) => name.endsWith('=')).join(' ');
@@ -36,7 +42,10 @@ export function only(allowed: string): Rule {
   };
 }
 
-/** No more than this number of words that are no switches. Some systems take a switch behind the first one for another. */
+/**
+ * Allows at most this number of words from the first one that is no switch. Later switches count too, because some
+ * systems treat them as ordinary words.
+ */
 export function atMost(count: number, why: string, valued = ''): Rule {
   return (args) => {
     const unclear = args.find((arg) => !arg.isExact);
@@ -57,8 +66,8 @@ export function all(...rules: Rule[]): Rule {
 }
 
 /**
- * The rule of the first word. For words that are not in the table there is none: only a person's own permission rule lets
- * them through.
+ * Applies the rule of the subcommand. Subcommands that are not in the table have no rule, because only the user's own
+ * permission rules can allow them.
  */
 export function subcommands(table: Record<string, Rule>): Rule {
   const rules = new Map(Object.entries(table).flatMap(([names, rule]) => names.split(' ').map((name) => [name, rule])));
@@ -67,13 +76,13 @@ export function subcommands(table: Record<string, Rule>): Rule {
     if (!subcommand.isExact) return explainUnclear(subcommand);
     const rule = rules.get(subcommand.text);
     if (rule) return rule(args);
-    // `get-all` matches a permission rule that ends in `get\b`.
+    // `get-all` matches a permission rule that ends with `get\b`.
     const beginning = /^\w+/.exec(subcommand.text)?.[0] ?? '';
     return rules.has(beginning) ? `\`${subcommand.text}\` is another command than \`${beginning}\`` : undefined;
   };
 }
 
-/** The words that are no switches. */
+/** Returns the words that are neither switches nor their values. */
 export function operandsOf(args: readonly Word[], valued = ''): Word[] {
   const end = args.findIndex((arg) => arg.text === '--');
   const before = end < 0 ? args : args.slice(0, end);
@@ -101,7 +110,7 @@ function isSwitch(text: string, name: string, valued = ''): boolean {
   return name.length === 2 && name.startsWith('-') && shortSwitches(text, valued).includes(name.slice(1));
 }
 
-/** The letters of `-la`; of `-k2,2` only the `k` when that takes a value. */
+/** Returns the letters of `-la`. Returns only the `k` of `-k2,2` if `-k` has a value. */
 function shortSwitches(text: string, valued: string): string[] {
   const cluster = /^-([^-].*)$/s.exec(text)?.[1] ?? '';
   const end = [...cluster].findIndex((letter) => valued.includes(`-${letter}`));

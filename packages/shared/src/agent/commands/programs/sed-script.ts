@@ -1,9 +1,10 @@
-/** Whether a sed script does nothing but print: no command or flag that writes a file (`w`) or runs something (`e`). */
+/** Checks whether a sed script only prints. It must not write a file (`w`) or run a command (`e`). */
 export function isReadingSedScript(script: string): boolean {
   return SCRIPT.test(script);
 }
 
-// In brackets the end of the text is an ordinary character. A backslash in front of the closing one is read in two ways.
+// In brackets, the character that ends the pattern has no special meaning. A backslash before the closing bracket is
+// refused, because versions of sed read it differently.
 const BRACKETS = String.raw`\[\^?\]?(?:\[[:.=]\w*[:.=]\]|\\[^\]\n]|[^\]\\\n])*\]`;
 const patternUntil = (end: string) => String.raw`(?:${BRACKETS}|\\.|[^[\\\n${end}])*${end}`;
 const textUntil = (end: string) => String.raw`(?:\\.|[^\\\n${end}])*${end}`;

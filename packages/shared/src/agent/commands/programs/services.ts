@@ -5,15 +5,15 @@ const compose = subcommands({
   config: () => 'It shows what stands in any file that the project names. Read the Compose file instead',
 });
 
-/** Programs that talk to services, networks and the system. */
+/** Programs for services, networks and the system. */
 export const serviceRules: Record<string, Rule> = {
   gh: all(asksGitHub, subcommands({ api: readingRequest, auth: never('-t --show-token') })),
   docker: subcommands({ compose }),
   'docker-compose': compose,
   kubectl: all(
-    // A kustomization can name a repository so that git runs a program while it fetches that.
+    // While git fetches the repository that a kustomization names, it can run a program.
     never(
-      // Another server would get the user's token, and `--raw` shows it.
+      // With these, another server could receive the user's token. `--raw` prints the token.
       '-k --kustomize --kubeconfig --kuberc --cache-dir --log-dir --log-file --profile --profile-output -s --server',
       '-c -f -l -L -n -o -s',
     ),
@@ -26,7 +26,7 @@ export const serviceRules: Record<string, Rule> = {
       ? undefined
       : 'Name one interface and nothing else',
   ss: never('-K --kill -D --diag', '-f -A -F -N'),
-  // Without a host it reads orders from its input, among them some that write files.
+  // Without a host, it reads commands from its input, and some of them write files.
   nslookup: (args) => {
     const [host] = operandsOf(args);
     return host && host.text !== '-' ? undefined : 'Name the host to look up';
@@ -53,7 +53,7 @@ function showing([action, ...args]: readonly Word[]): string | undefined {
   return unclear && explainUnclear(unclear);
 }
 
-/** Without a dash, `e` shows the environment of each process, and in it keys. */
+/** Refuses `e` without a dash, because it prints the environment of every process, which can contain keys. */
 function showingNoEnvironment(args: readonly Word[]): string | undefined {
   const words = operandsOf(
     args,
@@ -75,10 +75,13 @@ function showingDate(args: readonly Word[]): string | undefined {
 }
 
 const ADDRESS = /^(?:\w+:\/\/(?<host>[^/]*)|git@(?<gitHost>[^/:]*))/i;
-/** As in `host.example/owner/repo`. */
+/** Matches a name like `host.example/owner/repo`. */
 const HOST_IN_NAME = /^([\w-]+(?:\.[\w-]+)+(?::\d+)?|[\w-]+:\d+)\/[^/\s]+\/[^/\s]+$/;
 
-/** Any host but GitHub's own gets the token that the environment has for a company's GitHub. */
+/**
+ * Refuses other hosts than GitHub's own, because they would receive the token for a company's GitHub server from the
+ * environment.
+ */
 function asksGitHub(args: readonly Word[]): string | undefined {
   const other = args.find(({ text }) => {
     const value = text.replace(/^(?:-R|--[\w-]+=)/, '');
@@ -102,7 +105,7 @@ function readingRequest(args: readonly Word[]): string | undefined {
   };
   const namesMethod = ({ text }: Word) => /^(?:--method|-[a-zA-Z]*X)|method-override/i.test(text);
   if (args.some((arg, index) => namesMethod(arg) && !isGet(index))) return 'Only GET requests read';
-  // Only at the beginning `--method GET` cannot be the value of another switch.
+  // At any later position, `--method GET` could be the value of another switch.
   const sendsFields = args.some(({ text }) => /^(?:-[a-zA-Z]*[fF]|--field|--raw-field|--input)/.test(text));
   return sendsFields && !isGet(0) ? 'Fields are sent with POST. Begin with `gh api --method GET`' : undefined;
 }
