@@ -158,7 +158,7 @@ export abstract class BaseAgent {
     const said = { message, attachments };
     const isCommand = attachments.length === 0 && isRuntimeCommand(message);
     const turn = this.runTurn({
-      ...(isCommand ? said : this.conversation.withUnheard(said)),
+      ...(isCommand ? said : this.conversation.withUndelivered(said)),
       originalMessage: message,
       isCommand,
       thinkingLevel: thinkingOverride ?? (this.#ultrathink ? 'max' : this.#thinkingLevel),

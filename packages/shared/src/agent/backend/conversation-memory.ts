@@ -5,7 +5,7 @@ export class ConversationMemory {
   /** The runtime's own id. When it is null, the next turn starts a new conversation. */
   id: string | null;
   /** A message that the runtime did not receive before its turn was stopped. The next message includes it. */
-  unheard: UserMessage | undefined;
+  undelivered: UserMessage | undefined;
   /** A summary of a lost conversation, until the runtime has received it in the new one. */
   recoveryContext: string | null = null;
   readonly #config: BackendConfig;
@@ -29,22 +29,22 @@ export class ConversationMemory {
   }
 
   /** Returns the message with the undelivered one before it. */
-  withUnheard(message: UserMessage): UserMessage {
-    if (!this.unheard) return message;
+  withUndelivered(message: UserMessage): UserMessage {
+    if (!this.undelivered) return message;
     return {
-      message: `${this.unheard.message}\n\n${message.message}`,
-      attachments: [...this.unheard.attachments, ...message.attachments],
+      message: `${this.undelivered.message}\n\n${message.message}`,
+      attachments: [...this.undelivered.attachments, ...message.attachments],
     };
   }
 
   /** Called when the runtime has received the message with everything that was added to it. */
-  noteHeard(): void {
-    this.unheard = undefined;
+  markDelivered(): void {
+    this.undelivered = undefined;
     this.recoveryContext = null;
   }
 
   clear(): void {
     this.id = null;
-    this.noteHeard();
+    this.markDelivered();
   }
 }

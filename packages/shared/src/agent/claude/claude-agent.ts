@@ -55,7 +55,7 @@ export class ClaudeAgent extends BaseAgent {
     turn.stopReason = reason;
     // The runtime must be stopped before its questions are refused, because it would otherwise continue with the
     // refusals.
-    if (turn.isHeard) turn.run?.interrupt();
+    if (turn.isDelivered) turn.run?.interrupt();
     else turn.run?.kill();
     this.toolJudge.refuseQuestions();
   }
@@ -138,7 +138,7 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   async *#answer(turn: ClaudeTurn): AgentEventStream {
-    turn.isHeard = false;
+    turn.isDelivered = false;
     const run = await startClaudeRun({
       ...this.#connection,
       sessionDir: this.sessionDir,
@@ -157,8 +157,8 @@ export class ClaudeAgent extends BaseAgent {
     try {
       for await (const message of run.messages) {
         if (message.type === 'system' && message.subtype === 'init') {
-          turn.isHeard = true;
-          if (!turn.isCommand) this.conversation.noteHeard();
+          turn.isDelivered = true;
+          if (!turn.isCommand) this.conversation.markDelivered();
         }
         const isResult = message.type === 'result';
         if (isResult && turn.stopReason) break;
@@ -185,7 +185,7 @@ export class ClaudeAgent extends BaseAgent {
     run.kill();
     yield* adapter.flushPending();
     if (turn.stopReason) {
-      if (!turn.isHeard && !turn.isCommand) this.conversation.unheard = turn;
+      if (!turn.isDelivered && !turn.isCommand) this.conversation.undelivered = turn;
       if (turn.stopReason === 'user_stop') yield { type: 'status', message: 'Interrupted' };
       yield { type: 'complete', usage: adapter.getUsage() };
       return;
@@ -204,7 +204,7 @@ export class ClaudeAgent extends BaseAgent {
   #prepareRetry(turn: ClaudeTurn, end: Pick<FailedRun, 'error' | 'stderr'>): string | null {
     turn.isRetry = true;
     // When the runtime cannot read something in the stored conversation, it ends at once without a message.
-    const isUnreadable = this.conversation.id && !turn.isHeard && reasonOf(end.error) === NO_ANSWER;
+    const isUnreadable = this.conversation.id && !turn.isDelivered && reasonOf(end.error) === NO_ANSWER;
     if (isUnreadable || isConversationLost(end)) {
       this.recoverConversation();
       return 'Session expired, restoring context...';
@@ -251,7 +251,10 @@ export class ClaudeAgent extends BaseAgent {
       const conversationId = await withoutMessage(this.conversation.id, id, this.workingFolder);
       if (conversationId) this.conversation.keepId(conversationId);
       else this.conversation.dropId();
-      this.conversation.unheard = { message, attachments: attachments.map((file) => ({ ...file, base64: undefined })) };
+      this.conversation.undelivered = {
+        message,
+        attachments: attachments.map((file) => ({ ...file, base64: undefined })),
+      };
     } catch (failure) {
       log.debug(`Could not take back the refused files: ${reasonOf(failure)}`);
     }

@@ -10,7 +10,7 @@ export interface ClaudeTurn extends TurnRequest {
   /** Set while the runtime answers. */
   run?: ClaudeRun;
   /** The runtime has received the message and keeps it in the conversation. */
-  isHeard?: boolean;
+  isDelivered?: boolean;
   stopReason?: AbortReason;
   /** The message is being answered by a second run. There is no third one. */
   isRetry?: boolean;

@@ -147,7 +147,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       runtime = await this.#provideRuntime(turn);
       stop.signal.throwIfAborted();
     } catch (error) {
-      if (stop.signal.aborted && !isCommand) this.conversation.unheard = turn;
+      if (stop.signal.aborted && !isCommand) this.conversation.undelivered = turn;
       throw error;
     }
     turn.runtime = runtime;
@@ -162,7 +162,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     });
     const context = [...skillContents, ...this.buildMessageContext(), this.conversation.recoveryContext ?? ''];
     const level = this.isMiniAgent() ? 'off' : thinkingLevel;
-    this.conversation.unheard = undefined;
+    this.conversation.undelivered = undefined;
     await runtime.send(buildMessage(context, cleanMessage, attachments, level), tell);
     this.conversation.recoveryContext = null;
   }
