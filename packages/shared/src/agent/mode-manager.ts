@@ -35,8 +35,8 @@ export function cyclePermissionMode(sessionId: string, enabledModes: readonly Pe
 
 /**
  * Sets the session's mode for a new agent, and calls `onChange` at every later change. Returns a function that removes
- * the agent. The mode is forgotten only with the session's last agent, because a new agent may have replaced the old
- * one already.
+ * the agent. The mode is forgotten only when the session's last agent is removed, because a new agent may already have
+ * replaced the first one.
  */
 export function initializeModeState(
   sessionId: string,

@@ -14,7 +14,8 @@ import type { RecoveryMessage } from '../../prompts/index.ts';
 import type { PromptBuilderConfig } from '../core/prompt-builder.ts';
 
 /**
- * How a runtime signs in. Undefined for a connection that needs no sign-in or uses the credentials in the environment.
+ * How a runtime signs in. There is no value for a connection without a sign-in or with credentials from the
+ * environment.
  */
 export type BackendAuthType = Exclude<LlmAuthType, 'none' | 'environment'>;
 

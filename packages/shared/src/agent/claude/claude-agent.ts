@@ -53,8 +53,8 @@ export class ClaudeAgent extends BaseAgent {
     const turn = this.#turn;
     if (!turn || turn.stopReason) return;
     turn.stopReason = reason;
-    // The runtime must be stopped before its questions are refused, because it would otherwise continue with the
-    // refusals.
+    // The runtime must be stopped before its questions are refused, because the model would otherwise continue after
+    // the refusals.
     if (turn.isDelivered) turn.run?.interrupt();
     else turn.run?.kill();
     this.toolJudge.refuseQuestions();
@@ -230,7 +230,7 @@ export class ClaudeAgent extends BaseAgent {
     const { sourceSlug } = error;
     try {
       const isActive = await this.onSourceActivationRequest(sourceSlug);
-      if (turn.stopReason) return event; // the activation would send the message again
+      if (turn.stopReason) return event; // after a stop, the message must not be sent again
       if (isActive) return { type: 'source_activated', sourceSlug, originalMessage: turn.originalMessage };
       const result = `Source "${sourceSlug}" could not be activated. It may require authentication. Please check the source status in the sources panel.`;
       return { ...event, result };

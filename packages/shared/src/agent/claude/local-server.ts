@@ -2,8 +2,8 @@ import type { McpServerConfig } from '@zorva-agent/core';
 import { BLOCKED_ENV_VARS } from '../../mcp/child-environment.ts';
 
 /**
- * Returns the server's configuration with a shell that goes to the server's folder and removes keys that the source
- * does not pass on. The runtime itself would start every server in the working folder, with its whole environment.
+ * Starts a local server through a shell, which changes to the server's folder and removes the keys that the source does
+ * not set. The runtime itself would start the server in the working folder, with all its own environment variables.
  */
 export function startedAsTested(server: McpServerConfig): McpServerConfig {
   if (server.type !== 'stdio') return server;

@@ -12,7 +12,10 @@ import type { Item, Notice } from './protocol.ts';
 export interface GateOptions {
   cwd: string;
   judge: Conversation['judge'];
-  /** Returns the full names of the MCP tools of the matching servers, and those of earlier calls. */
+  /**
+   * Returns the full names of the MCP tools of all servers for which `isCalled` is true, and of the servers from
+   * earlier calls.
+   */
   listMcpTools(isCalled: (server: string) => boolean): Promise<string[]>;
   /**
    * Called for a refused call. `call` is set when the hook has refused it, because Codex does not report such calls

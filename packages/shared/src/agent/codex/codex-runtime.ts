@@ -163,7 +163,8 @@ export class CodexRuntime implements Runtime {
   async kill(): Promise<void> {
     this.#isKilled = true;
     this.#client?.kill();
-    if (this.#privateFolder) removePrivate(this.#privateFolder); // the application may exit before it notices the end of the process
+    // Also deleted here, because the application may exit before it notices the end of the process.
+    if (this.#privateFolder) removePrivate(this.#privateFolder);
     await this.#client?.ended;
   }
 

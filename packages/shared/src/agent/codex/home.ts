@@ -33,7 +33,7 @@ const request = require('node:http').request(url, options, (answer) => {
 process.stdin.pipe(request);
 `;
 
-/** In seconds. */
+/** The time that the user has to answer, in seconds. */
 const LONGEST_QUESTION = 2_000_000;
 
 const UNWANTED_FEATURES = [
@@ -61,7 +61,8 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
     model_provider: 'connection',
     model_providers: {
       connection: {
-        name: baseUrl ? 'Compatible' : 'OpenAI', // with the name "OpenAI", Codex sends requests that only OpenAI's own server supports
+        // With the name "OpenAI", Codex sends requests that only OpenAI's own server supports.
+        name: baseUrl ? 'Compatible' : 'OpenAI',
         base_url: baseUrl,
         requires_openai_auth: login ? true : undefined,
         request_max_retries: 0,

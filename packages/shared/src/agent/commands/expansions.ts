@@ -37,8 +37,8 @@ function describe(node: Node, textOf: Script['textOf']): HiddenCommand | undefin
   return undefined;
 }
 
-// The other forms use a variable's value as a name, as arithmetic or as a prompt, and run a `$(…)` inside it: ${!name},
-// ${name[i]}, ${name:i}, ${name@P}. The text after an operator is checked separately.
+// These forms of variables are safe. The others use a variable's value as a name, as arithmetic or as a prompt, and run
+// a `$(…)` inside it: ${!name}, ${name[i]}, ${name:i}, ${name@P}. The text after an operator is checked separately.
 const PLAIN_EXPANSION =
   /^\$(?:\w+|[@*#?$!-]|\{(?:#?\w+|[@*#?$!-]|#?\w+\[(?:\d+|[@*])\]|\w+:\d+(?::\d+)?|\w+(?::?[-+?]|[#%/^,]).*)\})$/s;
 

@@ -6,8 +6,8 @@ import { followLinks, normalizePath, paths } from '../../utils/index.ts';
 import { remotesByName, skipGitSwitches } from './programs/index.ts';
 import type { Word } from './words.ts';
 
-// Some programs that only read still run commands that a file in their folder, or in a folder above it, names. Such
-// files are called order files here. The folder may be a clone from a stranger.
+// Some programs that only read also run commands from files in their folder or in the folders above it. This module
+// calls them order files. Such a folder may be a clone of a stranger's project.
 
 /**
  * The folders in which a command may run. There can be several, because a `cd` before it may have failed or may have
@@ -65,7 +65,7 @@ const NO_ORDERS = new RegExp(
 const VERSION_FILES =
   '.tool-versions .ruby-version .node-version .python-version .go-version .java-version .php-version';
 
-/** Common project files that make a program run something only if they contain a certain text. */
+/** Common project files in which only a certain text makes a program run something. */
 const ORDER_TEXTS = [
   // Version managers accept a path instead of a version, and run the program at that path.
   ...VERSION_FILES.split(' ').map((file) => ({

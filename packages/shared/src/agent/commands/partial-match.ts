@@ -1,6 +1,6 @@
 /**
- * Returns how many characters at the start of the text can begin a match of the pattern. Returns null if the pattern
- * cannot be converted.
+ * Returns the length of the longest beginning of the text that could still become a match of the pattern. Returns null
+ * if the pattern cannot be converted.
  */
 export function countAccepted(pattern: string, text: string): number | null {
   let beginning: RegExp;

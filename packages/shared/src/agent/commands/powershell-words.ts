@@ -25,7 +25,7 @@ export function readCommand([command, ...args]: readonly PowerShellElement[]): W
   return [exactWord(name), ...(isCmdlet ? args.flatMap(toArguments) : toProgramArguments(name, args))];
 }
 
-/** A cmdlet receives typed values, and never reads a parameter name out of a text. */
+/** A cmdlet receives its arguments as values, so it never reads a text as a parameter. */
 function toArguments({ type, text, detail }: PowerShellElement): Word[] {
   if (type === 'StringConstantExpressionAst') return [exactWord(detail)];
   if (type === 'ConstantExpressionAst') return [exactWord(text)];

@@ -172,7 +172,7 @@ const harmful = [
   'Write-Output f -pv env:PATH',
   'Measure-Command f',
   'Get-Item @more',
-  // `--help` does not ask these for help
+  // commands for which `--help` is an ordinary argument
   'mkdir --help',
   'Stop-Computer --help',
   // programs, which receive their arguments differently

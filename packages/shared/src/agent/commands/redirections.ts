@@ -15,7 +15,7 @@ export interface JudgementOptions {
    * enough to write a text to a file.
    */
   mayWriteTo?: (path: string) => boolean;
-  /** The folder in which the command runs. Some programs run code that files in this folder name. */
+  /** The folder in which the command runs. Some programs run commands from files in this folder. */
   cwd?: string;
   /** The shell that runs the command. The default is bash. */
   shell?: Shell;

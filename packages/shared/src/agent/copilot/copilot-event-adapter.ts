@@ -145,7 +145,8 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     }
     if (!taskId || toolName !== 'Task') return [];
     this.#background.set(taskId, toolUseId);
-    return [{ type: 'task_backgrounded', taskId: toolUseId, ...common }]; // the call's id, because the model chooses the task's id and may repeat it
+    // Identified by the call's id, because the model chooses the task's id and may repeat it.
+    return [{ type: 'task_backgrounded', taskId: toolUseId, ...common }];
   }
 
   #noteOutput(toolUseId: string | undefined, output: string): AgentEvent[] {

@@ -8,7 +8,7 @@ import { pinArguments, translateCall, type CopilotCall } from './tool-calls.ts';
 const log = createLogger('copilot');
 
 /**
- * The options of every session. They prevent that programs of a project run, and refuse every call that the hook has
+ * The options of every session. They keep a project's programs from running, and refuse every call that the hook has
  * not allowed.
  */
 export const LOCKED = {

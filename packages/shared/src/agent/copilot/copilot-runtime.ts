@@ -188,8 +188,8 @@ export class CopilotRuntime implements Runtime {
 
   /**
    * Lets the turn start without the servers that do not respond. The runtime would wait a minute for them and offer no
-   * tools until then. It continues earlier if the server's process ends, also after it was restarted once. If the
-   * processes cannot be ended, this turn has no tools.
+   * tools until then. It stops waiting when the server's process has ended twice, because it restarts the process once.
+   * If the processes cannot be ended, this turn has no tools.
    */
   async #leaveSilentServers(isWaiting: () => boolean): Promise<void> {
     const { mcp } = this.#requireSession().rpc;

@@ -36,7 +36,7 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
       ...process.env,
       ...envOverrides,
       ...safeGitEnvironment(),
-      // With tool search, most tools are not offered to the model at first.
+      // With tool search, the model does not see most tools until it searches for them.
       ENABLE_TOOL_SEARCH: 'false',
       // This memory is kept per folder. The user's preferences, which apply everywhere, are used instead.
       CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1',

@@ -43,7 +43,7 @@ const OTHER_ACCESS = [
   'CLAUDE_CODE_USE_VERTEX',
 ];
 
-/** The connection has no usable credential, or no connection exists. */
+/** Thrown when the connection has no usable credential or does not exist. */
 export class CredentialsMissingError extends Error {
   readonly definition: ErrorDefinition;
 

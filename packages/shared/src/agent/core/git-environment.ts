@@ -5,7 +5,7 @@
 const SETTINGS = {
   // A clone can contain a second repository among its ordinary files.
   'safe.bareRepository': 'explicit',
-  // A program that makes git faster. Git works without it.
+  // Keeps git from starting this program, which only makes git faster.
   'core.fsmonitor': 'false',
 };
 

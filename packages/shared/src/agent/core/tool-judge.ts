@@ -26,7 +26,7 @@ interface JudgedParts {
 
 interface Question {
   request: BasePermissionRequest;
-  /** What the answer "always" allows in future. */
+  /** The calls that the answer "always" allows from then on. */
   coverage: readonly string[];
   answer(isAllowed: boolean): void;
 }

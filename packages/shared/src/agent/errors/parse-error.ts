@@ -1,8 +1,8 @@
 import type { ErrorCode, TypedError } from '@zorva-agent/core';
 import { ERROR_DEFINITIONS } from './definitions.ts';
 
-// Finds the type of a failure from its text alone. The patterns must stay simple, because a server can send any text,
-// and a pattern with a long search from every word would block the application.
+// Finds the type of a failure from its text alone. The patterns must not search far ahead from each word, because a
+// server can send any text, and a slow pattern would block the application.
 
 const REFUSED = /\b401\b|unauthorized|invalid api key|invalid x-api-key|authentication failed/;
 const EXITED = /exited with code|process exited/;

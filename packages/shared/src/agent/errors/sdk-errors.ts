@@ -49,8 +49,8 @@ function isAbout({ status }: LastApiError, sdkCode: SDKErrorReport['code'], text
 }
 
 /**
- * The errors that a provider can report about a request. Other errors are ignored, because the text may contain their
- * words.
+ * The errors that a provider can find in the request itself. Others are ignored here, because the text may contain
+ * their words.
  */
 const REQUEST_ERRORS: ErrorCode[] = [
   'billing_error',

@@ -40,7 +40,7 @@ const SLACK_READING = new RegExp(
     '))(?:\\?[^#]*)?$',
 );
 
-/** The path contains the bot's key, also for files. */
+/** Every path contains the bot's key, also the paths of files. */
 const TELEGRAM_READING = /^\/?(?:(?:bot[\w:-]+\/)?get\w+(?:\?[^#]*)?|file\/bot[\w:-]+(?:\/\w[\w.-]*)+)$/i;
 
 /** Checks whether a rule allows a changing request in Explore mode. */

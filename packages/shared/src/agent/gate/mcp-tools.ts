@@ -34,7 +34,7 @@ export function isReadOnlyMcpToolWithConfig(
   const { readOnlyHint, destructiveHint } = hints;
   if (readOnlyHint && !destructiveHint) return true;
   const action = withoutServerName(toWords(tool), toWords(server));
-  // If a server sends both hints, it may only repeat the default values.
+  // If both hints are true, neither counts, because some servers always send `destructiveHint` with its default value.
   const isChange = !readOnlyHint && (destructiveHint || readOnlyHint === false);
   const found = findObjections(tool, action);
   const objections = isChange && found.length === 0 ? action : found;

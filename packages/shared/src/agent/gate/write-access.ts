@@ -75,7 +75,7 @@ function isObeyed(path: string): boolean {
   return isRunByPrograms(path) || BUILD_FILE.test(basename(path)) || steersAgents(path);
 }
 
-/** Returns the path from the "/" after the session's folder on. */
+/** Returns the part of the path after the session's folder, starting with "/", or null for a path outside of it. */
 function pathInSession(path: string, { plansFolderPath, dataFolderPath }: SessionContext): string | null {
   const file = paths.findFile(path);
   if (file === null) return null;

@@ -114,7 +114,8 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     try {
       yield* events.drain();
     } finally {
-      if (this.#turn === turn) await this.abort('internal_error'); // the caller has stopped reading in the middle of the turn
+      // The turn is still set if the caller has stopped reading before its end.
+      if (this.#turn === turn) await this.abort('internal_error');
     }
   }
 

@@ -31,7 +31,7 @@ export function toPatchCall(patch: unknown, cwd: string): ToolCall {
   return { name: 'Edit', input: { changes } };
 }
 
-/** Keeps "..", because the permission check must resolve links first. */
+/** Returns an absolute path. Keeps "..", because the permission check must resolve links first. */
 export function toAbsolute(path: string, cwd: string): string {
   return isAbsolute(path) ? path : `${cwd}${sep}${path.replace(/^\.\//, '')}`;
 }

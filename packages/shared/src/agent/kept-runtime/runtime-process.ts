@@ -35,7 +35,8 @@ export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
    * for.
    */
   hasRunningCommands(): boolean {
-    if (process.platform === 'win32') return true; // they cannot be found on Windows, and a development server must not be ended
+    // On Windows such processes cannot be found. The result `true` keeps a development server running.
+    if (process.platform === 'win32') return true;
     return this.#findCommands().length > 0;
   }
 

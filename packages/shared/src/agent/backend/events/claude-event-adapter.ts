@@ -205,7 +205,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     if (!taskId || !task) return [];
     task.isInBackground = true;
     const { toolName, input, intent } = this.toolCalls.get(toolUseId) ?? {};
-    // The file's name must be the task's id.
+    // The answer can contain any path. Only a file that is named after the task contains the task's output.
     const file = /(?:written to|output_file): (\/.+?\.output)\b/.exec(answer)?.[1];
     const outputFile = file?.endsWith(`/${taskId}.output`) ? file : undefined;
     const common = { toolUseId, intent, outputFile, turnId: this.currentTurnId };

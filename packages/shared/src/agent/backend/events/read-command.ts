@@ -13,7 +13,8 @@ export interface ReadCommandInfo {
 const SHELL_EXECUTABLES = ['/bin/zsh', '/bin/bash', '/bin/sh', 'zsh', 'bash', 'sh'];
 
 /**
- * Returns null for every other command. The result decides only how a command is displayed, never whether it may run.
+ * Returns the file that a command prints, or null if the command does anything else. The result decides only how the
+ * command is displayed, never whether it may run.
  */
 export function parseReadCommand(command: string): ReadCommandInfo | null {
   const [program, ...args] = wordsOf(command);

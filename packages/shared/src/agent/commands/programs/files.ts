@@ -43,7 +43,7 @@ export const fileRules: Record<string, Rule> = {
   ),
   xq: never('-i --in-place --inplace'),
   xmllint: never('-o -output --output -shell --shell'),
-  // Its input can also be Perl code, which it runs with `-f eval` or with a file named `+f eval`.
+  // With the switch `-f eval` or `+f eval`, it runs its input as Perl code.
   json_pp: (args) => (args.length > 0 ? 'Give it the JSON as input, and nothing else' : undefined),
 };
 

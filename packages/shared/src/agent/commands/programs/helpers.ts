@@ -35,7 +35,7 @@ function indentingJson(args: readonly Word[]): string | undefined {
 
 /**
  * Allows a single check of a file or text. Comparisons of numbers are refused, because some shells evaluate the words
- * and run a `$(…)` inside them. `-v` does the same, and a variable could contain it.
+ * and run a `$(…)` inside them. `-v` does the same, and can also be hidden in a variable.
  */
 function testing(args: readonly Word[]): string | undefined {
   const words = args.at(-1)?.text === ']' ? args.slice(0, -1) : args;

@@ -13,7 +13,7 @@ export const serviceRules: Record<string, Rule> = {
   kubectl: all(
     // While git fetches the repository that a kustomization names, it can run a program.
     never(
-      // With these, another server could receive the user's token. `--raw` prints the token.
+      // With some of these switches, another server would receive the user's token.
       '-k --kustomize --kubeconfig --kuberc --cache-dir --log-dir --log-file --profile --profile-output -s --server',
       '-c -f -l -L -n -o -s',
     ),
