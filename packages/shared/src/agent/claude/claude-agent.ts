@@ -163,7 +163,8 @@ export class ClaudeAgent extends BaseAgent {
         const isResult = message.type === 'result';
         if (isResult && turn.stopReason) break;
         const error = getResultError(message);
-        if (error !== null && isConversationLost({ error, stderr: '' })) continue; // the SDK also throws this error
+        // Handled below, because the SDK also throws it.
+        if (error !== null && isConversationLost({ error, stderr: '' })) continue;
         if (message.session_id) this.conversation.keepId(message.session_id);
         if (isResult) {
           turn.run = undefined;

@@ -7,7 +7,7 @@ import {
   explainFailure,
   signInRequired,
   type Explanation,
-  type OwnWords,
+  type OwnExplanations,
 } from '../kept-runtime/failure.ts';
 import type { TurnError } from './protocol.ts';
 
@@ -48,7 +48,7 @@ const NO_PERMISSION: Explanation = {
   message: 'Your account does not have permission to use this API or model. Check the connection in Settings → AI.',
 };
 
-const OWN_WORDS: OwnWords = {
+const OWN_EXPLANATIONS: OwnExplanations = {
   invalid_api_key: REFUSED,
   expired_oauth_token: REFUSED,
   invalid_credentials: NO_PERMISSION,
@@ -65,7 +65,7 @@ const CODES: Record<string, ErrorCode> = {
 };
 
 export function parseCodexError(failure: unknown): TypedError {
-  return explainFailure(failure, OWN_WORDS);
+  return explainFailure(failure, OWN_EXPLANATIONS);
 }
 
 /** Explains a failure by its code or HTTP status. The text is used only if both are missing. */
@@ -73,13 +73,14 @@ export function toFailure({ message: said, codexErrorInfo: info }: TurnError): E
   const message = messageOf(said);
   const explain = (explanation: Explanation) => new ExplainedError(explanation, message || said);
   const code = /\binsufficient_quota\b/.test(said) ? 'billing_error' : typeof info === 'string' && CODES[info];
-  if (code) return explain(explainCode(code, OWN_WORDS));
+  if (code) return explain(explainCode(code, OWN_EXPLANATIONS));
 
   const told = typeof info === 'object' && info ? Object.values(info)[0]?.httpStatusCode : undefined;
   // For a response with status 400, Codex reports only the body.
   const status = told ?? (message === said ? Number(/\bstatus:? (\d{3})\b/.exec(said)?.[1]) : 400);
   // The address is removed, because it can contain any word.
-  if (status >= 400) return explain(explainAnswer({ status, message: message.replace(/, url: .*$/s, '') }, OWN_WORDS));
+  if (status >= 400)
+    return explain(explainAnswer({ status, message: message.replace(/, url: .*$/s, '') }, OWN_EXPLANATIONS));
   const isCutOff = /^stream disconnected\b/.test(said);
-  return isCutOff ? explain(explainCode('network_error', OWN_WORDS)) : new Error(said);
+  return isCutOff ? explain(explainCode('network_error', OWN_EXPLANATIONS)) : new Error(said);
 }

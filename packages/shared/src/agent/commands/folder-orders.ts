@@ -35,7 +35,7 @@ const ORDER_FILES = new Map(
 );
 
 /** Programs that read no file of their folder when they print their help. */
-const EXPLAINS_ITSELF_ALONE = new Set(
+const HELP_READS_NO_FILES = new Set(
   [
     'git gh docker docker-compose podman kubectl helm terraform aws az gcloud systemctl journalctl brew apt apt-get dpkg',
     'go pip pip3 python python3 node deno ruby perl java javac gcc g++ clang make cmake ninja',
@@ -93,7 +93,7 @@ export function isOrderFile(name: string): boolean {
  * Subcommands that only read. Others, such as `npm run lint`, need a rule of the user's own, and with that the user
  * accepts that the project's code runs.
  */
-const ONLY_LOOKS =
+const READING_SUBCOMMAND =
   /^(?:-.*|ls|list|view|info|show|outdated|audit|search|explain|why|config|licenses|tree|metadata|pkgid|verify-project|version|freeze|dependency|environment|mod|pm)$/s;
 
 /** Returns the possible folders after a simple command. */
@@ -169,9 +169,9 @@ export function objectToFolders(program: string, args: readonly Word[], folders:
   const toRemotes = name === 'git' ? objectToRemotes(args, folders) : undefined;
   if (toRemotes) return toRemotes;
   const isHelp = args.at(-1)?.text === '--help';
-  if (!isHelp && !ONLY_LOOKS.test(args[0]?.text ?? '')) return undefined;
+  if (!isHelp && !READING_SUBCOMMAND.test(args[0]?.text ?? '')) return undefined;
   const orderFiles = ORDER_FILES.get(name);
-  const isUnknown = isHelp && !orderFiles && !EXPLAINS_ITSELF_ALONE.has(name);
+  const isUnknown = isHelp && !orderFiles && !HELP_READS_NO_FILES.has(name);
   const givesOrders = (file: string) => orderFiles?.test(file) ?? (isUnknown && !NO_ORDERS.test(file));
   const command = [name, ...args.map(({ text }) => text)].join(' ');
   const texts = ORDER_TEXTS.filter((row) => row.command.test(command));

@@ -43,7 +43,7 @@ function toProgramArguments(program: string, args: readonly PowerShellElement[])
     const text = type === 'StringConstantExpressionAst' ? detail : source;
     const isConstant = /^(?:StringConstantExpression|ConstantExpression|CommandParameter)Ast$/.test(type);
     // After `--%`, the rest of the line is a single element.
-    if (!isConstant || text === '--%' || /^-\w+:./s.test(text) || isTornApart(text)) return unknownWord(text);
+    if (!isConstant || text === '--%' || /^-\w+:./s.test(text) || mayBeSplit(text)) return unknownWord(text);
     const isSingle = !/[*?[]/.test(text) || (text !== source && KEEPS_PATTERNS.test(program));
     return { text, isExact: isSingle, isSingle, hidesSwitches: !isSingle && /^[*?[]/.test(text) };
   });
@@ -54,7 +54,7 @@ function toProgramArguments(program: string, args: readonly PowerShellElement[])
  * line and splits it itself. Older versions of PowerShell do not escape quotes inside a word and omit empty words, so
  * the words can start and end elsewhere.
  */
-function isTornApart(text: string): boolean {
+function mayBeSplit(text: string): boolean {
   const quotes = text.split('"').length - 1;
   return text === '' || quotes % 2 > 0 || (quotes > 0 && /\s|^"+-/.test(text)) || /\s.*\\$/s.test(text);
 }

@@ -107,7 +107,7 @@ export class CopilotRuntime implements Runtime {
     this.#session = await this.#whileAlive((client) =>
       id ? client.resumeSession(id, config) : client.createSession(config),
     );
-    this.#stayQuiet(this.#session);
+    this.#stopBetweenTurns(this.#session);
     return this.#session.sessionId;
   }
 
@@ -243,7 +243,7 @@ export class CopilotRuntime implements Runtime {
    * Stops the model between two turns. The runtime lets it continue when a background command ends, but no window would
    * show its work.
    */
-  #stayQuiet(session: CopilotSession): void {
+  #stopBetweenTurns(session: CopilotSession): void {
     session.on('system.notification', () => {
       if (!this.#isListening) void session.rpc.interruptMainTurn({}).catch(() => {});
     });

@@ -7,7 +7,7 @@ import {
   explainFailure,
   signInRequired,
   type Explanation,
-  type OwnWords,
+  type OwnExplanations,
 } from '../kept-runtime/failure.ts';
 
 export const NOT_SIGNED_IN = signInRequired(
@@ -34,7 +34,7 @@ const NO_MODELS: Explanation = {
   retryDelayMs: 2000,
 };
 
-const OWN_WORDS: OwnWords = {
+const OWN_EXPLANATIONS: OwnExplanations = {
   invalid_api_key: NOT_SIGNED_IN,
   invalid_credentials: NOT_SIGNED_IN,
   expired_oauth_token: NOT_SIGNED_IN,
@@ -59,7 +59,7 @@ const CODES: Record<string, ErrorCode> = {
 export function parseCopilotError(failure: unknown): TypedError {
   const reason = reasonOf(failure);
   const hasNoModels = !(failure instanceof ExplainedError) && /\b(?:list models|models\.list)\b/i.test(reason);
-  return explainFailure(hasNoModels ? new ExplainedError(NO_MODELS, reason) : failure, OWN_WORDS);
+  return explainFailure(hasNoModels ? new ExplainedError(NO_MODELS, reason) : failure, OWN_EXPLANATIONS);
 }
 
 /** Replaces the runtime's message, because it contains the provider's whole response with all headers. */
@@ -74,7 +74,8 @@ export function toListingFailure(failure: unknown): unknown {
 export function mapSessionError({ errorType, message, statusCode }: FailedSession): Error {
   const status = statusCode ?? Number(/^Execution failed: (\d{3})\b/.exec(message)?.[1]);
   const code = CODES[errorType];
-  const known = status >= 400 ? explainAnswer({ status, message }, OWN_WORDS) : code && explainCode(code, OWN_WORDS);
+  const known =
+    status >= 400 ? explainAnswer({ status, message }, OWN_EXPLANATIONS) : code && explainCode(code, OWN_EXPLANATIONS);
   if (!known) return new Error(message);
   // The runtime's message explains more if it is written for users. A message that starts with "Execution failed" is
   // not.

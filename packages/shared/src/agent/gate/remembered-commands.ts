@@ -78,13 +78,13 @@ const RUNNERS = wordSet(
  * Programs whose subcommands differ in risk. Allowing `npm test` must not allow `npm install`, and `python a.py` must
  * not allow `python -c`.
  */
-const MANIFOLD = wordSet(
+const WITH_SUBCOMMANDS = wordSet(
   'git gh npm pnpm yarn bun pip pip3 uv poetry cargo go brew apt apt-get systemctl',
   'docker docker-compose podman kubectl helm terraform aws',
   'node deno tsx ts-node python python2 python3 ruby perl php',
 );
-/** Commands whose third word decides what they do. */
-const SUBJECT = new RegExp(
+/** Commands in which the second word only names a topic, such as `git stash`. The third word decides what they do. */
+const DECIDED_BY_THIRD_WORD = new RegExp(
   `^(?:${[
     '(?:aws|gh) .*|\\S+ run|python\\S* -m|git (?:remote|stash|worktree)|kubectl (?:config|rollout)|helm repo',
     '(?:docker|podman) (?:buildx|compose|container|context|image|network|system|volume)',
@@ -103,12 +103,12 @@ function coverageOf(words: string[]): string | null {
     const wrapped = coverageOf(words.slice(wrapper.split(' ').length));
     return wrapped && `${wrapper} ${wrapped}`;
   }
-  const isManifold = MANIFOLD.has(name);
+  const hasSubcommands = WITH_SUBCOMMANDS.has(name);
   // Checks only the first three words. Later ones can be free text, such as a commit message.
-  if ((isManifold ? words.slice(0, 3) : words).some((word) => DANGEROUS_WORDS.has(nameOf(word)))) return null;
-  if (!isManifold) return program;
+  if ((hasSubcommands ? words.slice(0, 3) : words).some((word) => DANGEROUS_WORDS.has(nameOf(word)))) return null;
+  if (!hasSubcommands) return program;
 
-  const command = words.slice(0, SUBJECT.test(`${name} ${second}`) ? 3 : 2).join(' ');
+  const command = words.slice(0, DECIDED_BY_THIRD_WORD.test(`${name} ${second}`) ? 3 : 2).join(' ');
   const isNamed = / [\w@./][\w@:./+-]*$/.test(command);
   return isNamed && !DANGEROUS_COMMAND.test(command) ? command : null;
 }

@@ -5,7 +5,7 @@ import { RETRY } from '../errors/definitions.ts';
 import { codeOfAnswer, ERROR_DEFINITIONS, parseError } from '../errors/index.ts';
 
 /** Explanations that replace the common ones, because some of those name another provider. */
-export type OwnWords = Partial<Record<ErrorCode, Explanation>>;
+export type OwnExplanations = Partial<Record<ErrorCode, Explanation>>;
 
 export type Explanation = Pick<TypedError, 'code' | 'title' | 'message' | 'retryDelayMs'>;
 
@@ -29,18 +29,21 @@ export function connectionLost(runtimeName: string): ExplainedError {
   return new ExplainedError({ code: 'unknown_error', title: 'Error', message });
 }
 
-export function explainCode(code: ErrorCode, ownWords: OwnWords): Explanation {
-  return ownWords[code] ?? { code, ...ERROR_DEFINITIONS[code] };
+export function explainCode(code: ErrorCode, ownExplanations: OwnExplanations): Explanation {
+  return ownExplanations[code] ?? { code, ...ERROR_DEFINITIONS[code] };
 }
 
 /** Explains a provider's response with a status of 400 or more. */
-export function explainAnswer(answer: { status: number; message: string }, ownWords: OwnWords): Explanation {
-  return explainCode(codeOfAnswer(answer), ownWords);
+export function explainAnswer(
+  answer: { status: number; message: string },
+  ownExplanations: OwnExplanations,
+): Explanation {
+  return explainCode(codeOfAnswer(answer), ownExplanations);
 }
 
-export function explainFailure(failure: unknown, ownWords: OwnWords): TypedError {
+export function explainFailure(failure: unknown, ownExplanations: OwnExplanations): TypedError {
   const originalError = withoutSecrets(reasonOf(failure));
   const parsed = parseError(failure);
-  const own = failure instanceof ExplainedError ? failure.explanation : ownWords[parsed.code];
+  const own = failure instanceof ExplainedError ? failure.explanation : ownExplanations[parsed.code];
   return { ...(own ? { ...own, actions: [RETRY], canRetry: true } : parsed), originalError };
 }

@@ -1,4 +1,4 @@
-import { withPassingRuntime } from './runtime-process.ts';
+import { withTemporaryRuntime } from './runtime-process.ts';
 import type { ListedModel, RuntimeKind } from './types.ts';
 import { within } from './waiting.ts';
 
@@ -16,7 +16,7 @@ export function listModels<Access>(
   { limitMs, slowStart, slowList }: ListingLimits,
   onStarted?: () => void,
 ): Promise<ListedModel[]> {
-  return withPassingRuntime(kind, connectionSlug, async (runtime) => {
+  return withTemporaryRuntime(kind, connectionSlug, async (runtime) => {
     await within(limitMs, slowStart, runtime.start());
     onStarted?.();
     return within(limitMs, slowList, runtime.listModels());

@@ -66,18 +66,18 @@ export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
 }
 
 /** Runs a task on a new runtime that ends afterwards. */
-export async function withPassingRuntime<Access, Value>(
+export async function withTemporaryRuntime<Access, Value>(
   kind: RuntimeKind<Access>,
   connectionSlug: string,
   work: (runtime: Runtime) => Promise<Value>,
   signal?: AbortSignal,
 ): Promise<Value> {
   const access = await kind.findAccess(connectionSlug);
-  return withPassingProcess((place) => kind.create(access, place), work, signal);
+  return withTemporaryProcess((place) => kind.create(access, place), work, signal);
 }
 
 /** Runs a task on a new process in an empty private folder, which is deleted afterwards. */
-export async function withPassingProcess<Started extends Pick<Runtime, 'kill'>, Value>(
+export async function withTemporaryProcess<Started extends Pick<Runtime, 'kill'>, Value>(
   create: (place: RuntimePlace) => Started,
   work: (runtime: Started) => Promise<Value>,
   signal?: AbortSignal,

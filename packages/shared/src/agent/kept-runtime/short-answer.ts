@@ -1,5 +1,5 @@
 import type { LlmQuery } from '../backend/types.ts';
-import { withPassingRuntime } from './runtime-process.ts';
+import { withTemporaryRuntime } from './runtime-process.ts';
 import type { RuntimeKind } from './types.ts';
 import { within } from './waiting.ts';
 
@@ -17,7 +17,7 @@ export function getShortAnswer<Access>(
   signal: AbortSignal,
 ): Promise<string> {
   const query = { prompt, model, systemPrompt: systemPrompt || ONLY_THE_TEXT };
-  return withPassingRuntime(
+  return withTemporaryRuntime(
     kind,
     connectionSlug,
     async (runtime) => {

@@ -1,4 +1,4 @@
-import { withPassingProcess } from './runtime-process.ts';
+import { withTemporaryProcess } from './runtime-process.ts';
 import type { Runtime, RuntimePlace } from './types.ts';
 
 /** Variables that can contain another account of the user. Those with a company's certificates are kept. */
@@ -10,7 +10,7 @@ export function withSignInRuntime<Started extends Pick<Runtime, 'kill'>, Value>(
   work: (runtime: Started) => Promise<Value>,
   signal?: AbortSignal,
 ): Promise<Value> {
-  return withPassingProcess((place) => create({ ...place, env: withoutAccounts(place.env) }), work, signal);
+  return withTemporaryProcess((place) => create({ ...place, env: withoutAccounts(place.env) }), work, signal);
 }
 
 function withoutAccounts(env: Record<string, string>): Record<string, string> {
