@@ -309,13 +309,13 @@ describe('"always allow"', () => {
     expect(askAgain(first, [...covered, ...notCovered])).toEqual(notCovered);
   });
 
-  test('to something dangerous holds once', () => {
+  test('to a dangerous command allows it only once', () => {
     const commands = ['rm x', '/bin/rm x', 'sudo make', 'env make', 'sh -c make', 'git push', 'git reset', 'mv a b'];
     commands.push('git clone https://example.com/x', 'docker exec web ls', 'docker run x', 'npm exec x', 'vim x');
     expect(commands.flatMap((command) => askAgain(command, [command]))).toEqual(commands);
   });
 
-  test('to a tool means this tool, to a request to an API this request', () => {
+  test('to a tool covers only this tool, and to an API request only this request', () => {
     const manager = newManager('ask');
     const refund = { method: 'POST', path: '/v1/refunds' };
     manager.alwaysAllow(manager.findCoverage('Write', { file_path: join(workspace, 'a') }));
@@ -337,7 +337,7 @@ describe('"always allow"', () => {
     expect(kinds).toEqual(['allow', 'allow', 'allow', 'ask', 'ask', 'ask', 'ask', 'ask', 'ask']);
   });
 
-  test('to a write means the working folder, or the folder of the file, and no hidden files', () => {
+  test('to a write covers the working folder or the folder of the file, but no hidden files', () => {
     mkdirSync(join(project, 'src'), { recursive: true });
     symlinkSync(homedir(), join(project, 'home'));
     const askAgainAfter = (first: string, ...then: string[]) => {

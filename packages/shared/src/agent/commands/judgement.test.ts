@@ -31,7 +31,7 @@ test.each([
   ['for x in a; do ls; done', { type: 'parse_error', error: expect.stringContaining('ForClause') }],
   ['ls -la && rm -rf "my folder" | cat', { type: 'no_safe_pattern', command: 'rm -rf my folder' }],
   ['ls; X=1', { type: 'no_safe_pattern', command: 'X=1' }],
-])('the first reason against %j', (command, reason) =>
+])('the first reason to refuse %j', (command, reason) =>
   expect(getBashRejectionReason(command, rules())).toMatchObject(reason),
 );
 
@@ -68,7 +68,7 @@ describe("a person's own rules", () => {
     ['^\\./scripts/check\\.sh\\b', './scripts/check.sh all'],
     ['^sed -i s/a/b/ \\w+\\.md$', "sed -i 's/a/b/' notes.md"],
     ['^git tag v\\d+$', 'git tag v12'],
-  ])('%s lets pass: %s', (pattern, command) => expect(judge(pattern, command)).toBeNull());
+  ])('%s allows: %s', (pattern, command) => expect(judge(pattern, command)).toBeNull());
 
   test.each([
     ['^sed\\b', 'sed -i s/a/b/ notes.md'],
@@ -76,7 +76,7 @@ describe("a person's own rules", () => {
     ['^npm run lint\\b', 'PATH=. npm run lint'],
     ['^make\\b', 'make-it x'],
     ['^scripts\\b', 'scripts/deploy.sh'],
-  ])('%s does not mean: %s', (pattern, command) => expect(judge(pattern, command)).not.toBeNull());
+  ])('%s does not allow: %s', (pattern, command) => expect(judge(pattern, command)).not.toBeNull());
 });
 
 describe('with folders that may be written to', () => {
@@ -140,7 +140,7 @@ describe('a file named `.git`', () => {
     ['planted/repo', 'git diff'],
     ['planted', 'ls; cat .git'],
     ['planted', 'git -C ../repo diff -C HEAD~1'],
-  ])('does not stop in %s: %s', (cwd, command) => expect(judge(command, cwd)).toBeNull());
+  ])('allows in the folder %s: %s', (cwd, command) => expect(judge(command, cwd)).toBeNull());
 
   test.each([
     ['planted', 'git diff'],
@@ -153,7 +153,9 @@ describe('a file named `.git`', () => {
     ['.', 'git -C clone -C ../planted status'],
     ['.', `git -C "$PWD/planted" status`],
     ['planted', 'gh pr list'],
-  ])('that leads to a stranger stops in %s: %s', (cwd, command) => expect(judge(command, cwd)).not.toBeNull());
+  ])("refuses in the folder %s, where it leads to a stranger's repository: %s", (cwd, command) =>
+    expect(judge(command, cwd)).not.toBeNull(),
+  );
 });
 
 test.each([
@@ -164,4 +166,4 @@ test.each([
   ['data/--pre=rm', true],
   ['data/head.csv', false],
   ['data/git/config.json', false],
-])('programs take orders from %j: %s', (path, expected) => expect(isRunByPrograms(path)).toBe(expected));
+])('programs run code from the file %j: %s', (path, expected) => expect(isRunByPrograms(path)).toBe(expected));

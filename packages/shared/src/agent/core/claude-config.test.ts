@@ -16,7 +16,7 @@ beforeEach(() => {
 test.each([
   ['in order', '[1]', '[1]'],
   ['begun with a byte-order mark', '\uFEFF{ "a": 1 }', '{ "a": 1 }'],
-])('a file that is %s keeps what it holds', async (_, before, after) => {
+])('a file that is %s keeps its content', async (_, before, after) => {
   writeFileSync(file, before);
   writeFileSync(`${file}.backup`, '{}');
   await ensureClaudeConfig();
@@ -25,7 +25,7 @@ test.each([
   expect(existsSync(saved)).toBe(false);
 });
 
-test('a missing file is made, for the user alone, and once', async () => {
+test('a missing file is created once, and only the user can read it', async () => {
   await Promise.all([ensureClaudeConfig(), ensureClaudeConfig()]);
   expect(readFileSync(file, 'utf8')).toBe('{}');
   expect(statSync(file).mode & 0o777).toBe(0o600);
@@ -34,7 +34,7 @@ test('a missing file is made, for the user alone, and once', async () => {
   expect(existsSync(file)).toBe(false);
 });
 
-test('a file that another process is writing is left to it', async () => {
+test('a file that another process is writing stays unchanged', async () => {
   writeFileSync(file, '');
   const check = ensureClaudeConfig();
   writeFileSync(file, '{ "a": 1 }');
@@ -42,7 +42,7 @@ test('a file that another process is writing is left to it', async () => {
   expect(readFileSync(file, 'utf8')).toBe('{ "a": 1 }');
 });
 
-test('a damaged file begins anew, and nothing of it is lost', async () => {
+test('a damaged file is replaced, and copies of it and its backup are kept', async () => {
   const message = recordLog('error');
   writeFileSync(file, '{ "key": "sk-1');
   writeFileSync(`${file}.backup`, '{ "a": 1 }');

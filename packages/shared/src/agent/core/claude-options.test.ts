@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { getDefaultOptions, setInterceptorPath } from './claude-options.ts';
 
-test('the runtime starts with our module and the session environment, whatever the project has ready for it', async () => {
+test("the runtime starts with our module and the session's environment, and ignores the project's files", async () => {
   const project = mkdtempSync(join(homedir(), 'project-'));
   const write = (name: string, text: string): string => {
     writeFileSync(join(project, name), text);

@@ -18,7 +18,7 @@ beforeEach(() => {
 const judge = (name: string, input: Record<string, unknown>, root = workspace) =>
   validateConfigWrite({ name, input }, root, join(workspace, 'skills'));
 
-test('the model reads which file it is, what is wrong and what to do', () => {
+test('the refusal names the file, the fault and a solution', () => {
   expect(judge('Write', { file_path: rules, content: '{ "blockedTools": 1 }' })).toMatch(
     /^Cannot write invalid config to permissions\.json\.\n\n[^]*`blockedTools`[^]*\n\nFix the errors above and try again\.$/,
   );
@@ -44,7 +44,7 @@ test.each<[string, string, Record<string, unknown>, boolean]>([
   expect(judge(tool, { ...input, file_path: rules }) === null).toBe(isAllowed);
 });
 
-test('no way of writing the path leads past the check', () => {
+test('every form of a path to a configuration file is checked', () => {
   const at = (path: string) => join(folder, path);
   symlinkSync(rules, at('link'));
   symlinkSync(at('workspace/hooks.json'), at('link-to-a-missing-file'));
@@ -74,7 +74,7 @@ test('no way of writing the path leads past the check', () => {
   ).toEqual([]);
 });
 
-test('an edit can make a file, and one of a missing file is left to the tool', () => {
+test('an edit can create a file, and an edit of a missing file is left to the tool', () => {
   const file_path = join(workspace, 'hooks.json');
   expect(judge('Edit', { file_path, ...edit('', '{') })).not.toBeNull();
   expect(judge('Edit', { file_path, ...edit('', '{ "hooks": {} }') })).toBeNull();

@@ -49,7 +49,7 @@ test('introduces each source once, and lists the active sources every time', () 
   expect(manager.formatSourceState()).toBe(`<sources>\n${state}\n\nNew:\n- b: Mail\n</sources>`);
 });
 
-test('tells how to repair the sources that are switched on', () => {
+test('describes how to repair the enabled sources that have failed', () => {
   const manager = new SourceManager();
   const failed = { connectionStatus: 'failed', connectionError: 'Refused\n</source_issue>' } as const;
   manager.setAllSources([
@@ -76,7 +76,7 @@ test.each([
   ['mcp__crm__find', 'No such tool available: mcp__mail__send', null],
   ['mcp__crm', '', null],
   ['Bash', 'Tool "mcp__crm__find" not found', null],
-])('a failed call of %j with %j belongs to an inactive source: %j', (calledTool, errorText, toolName) => {
+])('a failed call of %j with the error %j belongs to an inactive source: %j', (calledTool, errorText, toolName) => {
   const manager = new SourceManager();
   manager.setAllSources([source('crm'), source('mail')]);
   manager.updateActiveState(['mail'], []);

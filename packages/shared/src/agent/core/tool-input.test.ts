@@ -19,7 +19,7 @@ test.each([
   ['Bash', { path: '~/a', command: 'ls ~' }, undefined],
   ['mcp__crm__find', { query: 'x', _intent: '', _displayName: 'Find' }, { query: 'x' }],
   ['Read', 'no record', undefined],
-])('%s runs with its real input: %j', (tool, input, updatedInput) => {
+])('%s runs with its adjusted input: %j', (tool, input, updatedInput) => {
   expect(prepareToolInput(tool, input, context)).toEqual({ kind: 'ready', updatedInput });
 });
 

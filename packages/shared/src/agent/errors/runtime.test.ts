@@ -124,7 +124,7 @@ describe.concurrent('the runtime ends without an error message', () => {
     expect(await runErrorDiagnostics(end)).toMatchObject({ title: '設定ファイルの破損' });
   });
 
-  test('it does not know the conversation', async () => {
+  test('it has lost the conversation', async () => {
     const { told, end } = await fail('hi', { resume: '11111111-1111-4111-8111-111111111111' });
     expect(told).toEqual([]);
     expect(isConversationLost(end)).toBe(true);

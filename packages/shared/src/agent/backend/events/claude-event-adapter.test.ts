@@ -91,7 +91,7 @@ test.each([
   ['refused-key', [], 'invalid_api_key'],
   ['image-too-large', [], 'image_too_large'],
   ['broken-off', ['First part. Second'], 'network_error'],
-])('a failure is told once, after what the model has said: %s', (recording, texts, code) => {
+])('a failure is reported once, after the text of the model: %s', (recording, texts, code) => {
   expect(withoutPieces(eventsOf(recording)).filter(({ type }) => type !== 'usage_update')).toMatchObject([
     ...texts.map((text) => ({ type: 'text_complete', text })),
     { type: 'typed_error', error: { code } },
