@@ -57,7 +57,10 @@ function objectToAddresses(remotes: readonly Word[]): string | undefined {
   return other && `\`${other.text}\` may run a program. Use the name of a remote, or its https or ssh address`;
 }
 
-/** Returns the remotes that a command contacts by name. Git uses an unknown name as the path of a folder. */
+/**
+ * Returns the remotes that a command contacts by name. The caller must check these names, because git uses an unknown
+ * one as the path of a folder.
+ */
 export function remotesByName(args: readonly Word[]): string[] {
   const [subcommand, ...rest] = skipGitSwitches(args);
   const operands = operandsOf(rest, '--sort').map(({ text }) => text);
