@@ -11,7 +11,7 @@ import { PermissionManager } from '../permission-manager.ts';
 
 const home = homedir();
 const project = mkdtempSync(join(home, 'project-'));
-/** A stranger's. */
+/** The clone of a stranger's project. */
 const clone = mkdtempSync(join(home, 'clone-'));
 const [file = ''] = credentialFiles();
 const folder = ensureLegacyConfigDir();
