@@ -1,11 +1,11 @@
-/** The arguments of a program, taken apart as most programs do it. */
+/** The arguments of a program, parsed as most programs do it. */
 export interface Arguments {
-  /** In order; a letter of `-la` is a switch of its own. Without a value, it is empty. */
+  /** The switches in their order. `-la` becomes two switches. `value` is empty if there is none. */
   switches: { name: string; value: string }[];
   operands: string[];
 }
 
-/** `valued` names the switches that have a value, such as "-e --regexp". Long ones may be abbreviated. */
+/** `valued` lists the switches that have a value, such as "-e --regexp". Long switches may be shortened. */
 export function readArguments(args: readonly string[], valued: readonly string[] = []): Arguments {
   const result: Arguments = { switches: [], operands: [] };
   const rest = [...args];

@@ -5,15 +5,18 @@ import type { Shell } from './redirections.ts';
 const SECRET_NAME =
   /key|token|secret|passw|passphrase|credential|private|(?:^|_)(?:auth|cookie|jwt|pass|pat)(?:_|$)|_pwd$/i;
 
-/** Programs that rework data, and have functions for the environment. A program from a file could call them unseen. */
+/**
+ * Programs that convert data and have functions to read the environment. A script from a file could call these
+ * functions, so such scripts are refused too.
+ */
 const READS_DATA = /^(?:jq|yq|xq)$/;
 const ASKS_ENVIRONMENT =
   /\$ENV\b|(?<![.\w"'$-])(?:str)?env(?:subst)?\b(?!\s*:|["'\w-])|(?<![.\w"])(?:import|include)\s*"|^-[a-zA-Z]*[fL]|^--from-file/;
 
-/** How PowerShell names the environment. Without a name behind it, that is all of it. */
+/** PowerShell's names for the environment. Without the name of a variable, they mean the whole environment. */
 const PROVIDER = /(?<!\w)env(?:ironment:)?:[\\/]?(\w*)|StartInfo|EnvironmentVariables/gi;
 
-/** Whether the command shows environment variables that may hold keys. */
+/** Checks whether the command prints environment variables that may contain keys. */
 export function showsSecretVariables([program = '', ...args]: readonly string[], shell: Shell): boolean {
   const name = basename(program).toLowerCase();
   if (args.length === 1 && /^--(?:help|version)$/.test(args[0] ?? '')) return false;
@@ -27,7 +30,9 @@ export function showsSecretVariables([program = '', ...args]: readonly string[],
   );
 }
 
-/** For what stands in place of a variable, as in `$NAME`. Whether it is set may be known: `${NAME:+set}`. */
+/**
+ * Checks an expansion such as `$NAME`. `${NAME:+set}` is allowed, because it only shows whether the variable is set.
+ */
 export function isSecretExpansion(expansion: string): boolean {
   const [, name = '', operator = ''] = /^\$\{?[#!]?(?:env:)?(\w+)(:?\+)?/i.exec(expansion) ?? [];
   return operator === '' && isSecret(name);
@@ -35,6 +40,6 @@ export function isSecretExpansion(expansion: string): boolean {
 
 function isSecret(name: string): boolean {
   const value = process.env[name] ?? '';
-  // Addresses of databases may have a password in them.
+  // The address of a database can contain a password.
   return SECRET_NAME.test(name) || withoutSecrets(value) !== value;
 }

@@ -5,24 +5,27 @@ import { ANY_TEXT, possibleTexts, type Variables } from './possible-texts.ts';
 import type { Shell } from './redirections.ts';
 import { namesIn, type Script, type ShellWord } from './script-words.ts';
 
-/** What would be read, and the words that say so. Only Explore mode guards a project's keys and the environment. */
+/**
+ * The data that a command would read, and the words of the command that show it. Only Explore mode guards a project's
+ * keys and the environment.
+ */
 export type GuardedRead =
   | { kind: 'keys' | 'environment'; words: string }
   | { kind: 'project keys'; words: string; file: string };
 
 interface Surroundings {
   files: GuardedFiles;
-  /** Where the commands may run. */
+  /** The folders in which the commands may run. */
   folders: readonly string[];
   variables: Variables;
   shell: Shell;
-  /** What `xargs` replaces by each name. */
+  /** The text that `xargs` replaces by each name. */
   marker?: string;
-  /** Whether a command reads the files whose names another one lists. */
+  /** Whether a command reads files whose names another command prints. */
   listsFiles: boolean;
 }
 
-/** Whether a script shows keys from the environment or from a project's files. */
+/** Checks whether a script prints keys from the environment or from a project's files. */
 export function findExploreRead(script: Script, surroundings: Surroundings): GuardedRead | null {
   const expansion = script.expansions.find(isSecretExpansion);
   if (expansion) return { kind: 'environment', words: expansion };
@@ -33,7 +36,7 @@ export function findExploreRead(script: Script, surroundings: Surroundings): Gua
     const patterns = new Set(
       command.filter(({ isExact }) => !isExact).flatMap((word) => fillIn(word, surroundings.variables)),
     );
-    // A pattern can stand for several words. Then `grep` looks for the first, and reads the others.
+    // A pattern can expand to several words. `grep` then searches for the first one and reads the others as files.
     const longer = call.flatMap((word) => (patterns.has(word) && WILDCARD.test(word) ? [word, word] : [word]));
     const file =
       findProjectKeys(call, patterns, surroundings) ??
@@ -49,7 +52,7 @@ function fillIn({ text, isExact }: ShellWord, variables: Variables): string[] {
   return isExact ? [text] : possibleTexts(text, variables);
 }
 
-/** `patterns` are the words of which the shell makes something else. */
+/** `patterns` are the words that the shell expands. */
 function findProjectKeys(
   call: readonly string[],
   patterns: ReadonlySet<string>,
@@ -58,13 +61,14 @@ function findProjectKeys(
   const isPowerShell = shell === 'powershell';
   const reads = readsOf(isPowerShell && call[0] === 'ls' ? ['dir', ...call.slice(1)] : call, listsFiles);
   const names = reads.files
-    // Alone, the marker stands for names that the command before has listed.
+    // If the marker is the whole word, it stands for names that the previous command prints. That command is checked
+    // itself.
     .filter((text) => text !== marker)
     .flatMap((text) => namesIn(text).filter((name) => isPowerShell || patterns.has(text) || !WILDCARD.test(name)))
     .map((name) => (marker ? name.replaceAll(marker, ANY_TEXT) : name))
-    // There, patterns also find names that begin with a dot.
+    // In PowerShell, patterns also match names that start with a dot.
     .map((name) => (isPowerShell ? name.replace(/(?<=^|\/)(?=[*?[])/g, ANY_TEXT) : name));
-  // Another folder may have committed a file whose name here is that of the user's own.
+  // Git may list a committed file of another folder, and a file of the user can have the same name in this folder.
   const isElsewhere = listsFiles && folders.length > 1 && call[0] === 'git';
   for (const folder of folders) {
     const named = names.flatMap((name) => files.findProjectKeys(name, folder) ?? [])[0];

@@ -4,18 +4,21 @@ import { readArguments, type Arguments } from './arguments.ts';
 import { toRegex } from './guarded-files.ts';
 import { possibleTexts } from './possible-texts.ts';
 
-/** What a command shows of the files of a project. */
+/** The files of a project from which a command prints something. */
 export interface FileReads {
-  /** Words that may name a file of which it shows something. */
+  /** Words that may be the path of a file whose content is printed. */
   files: readonly string[];
-  /** The folders that it goes through. */
+  /** The folders that the command searches. */
   folders: readonly string[];
   followsLinks?: boolean;
-  /** Whether it passes by a file there. */
+  /** Whether the command skips a file in these folders. */
   leavesOut(file: string): boolean;
 }
 
-/** `listsNames` says that a later command reads the files whose names this one prints. */
+/**
+ * Returns the files that a command reads. `listsNames` is true if a later command reads the files whose names this one
+ * prints.
+ */
 export function readsOf([program = '', ...args]: readonly string[], listsNames: boolean): FileReads {
   const name = basename(program).toLowerCase();
   const read = readers.get(name);
@@ -28,7 +31,7 @@ type Reader = (args: readonly string[], listsNames: boolean) => FileReads;
 const nothing: FileReads = { files: [], folders: [], leavesOut: () => true };
 
 const SHOWS_NAMES = /^(?:\[|basename|cd|dirname|echo|ll|la|printf|pwd|readlink|realpath|stat|test|tree|test-path)$/;
-/** Some of them take names from a file, and quote it in their messages. */
+/** Some of these programs read names from a file, and quote that file in their error messages. */
 const takesFile = (args: readonly string[]) => args.some((arg) => /^--[\w-]*(?:file|from)/.test(arg));
 
 const list = (text: string) => text.split(' ');
@@ -84,7 +87,7 @@ const fd: Reader = (args, listsNames) => {
   return { ...nothing, folders, leavesOut: (file) => isHidden(file) && !showsHidden && !isShownByProject(file) };
 };
 
-/** It prints names, of which only a later command reads the files. */
+/** `find` only prints names. The files are read only if a later command uses these names. */
 const find: Reader = (args, listsNames) => {
   const end = args.findIndex((arg) => /^(?:-(?![HLPDO]).*|[(!])$/s.test(arg));
   const starts = end < 0 ? args : args.slice(0, end);
@@ -99,11 +102,11 @@ const ls: Reader = (args, listsNames) => {
   if (!listsNames) return nothing;
   const listing = readArguments(args);
   const showsHidden = has(listing, /^(?:-[aAf]|--al)/);
-  // The next command looks for the names in its own folder.
+  // The next command searches for the names in its own folder.
   return { files: args, folders: showsHidden ? ['.', ...args] : [], leavesOut: () => false };
 };
 
-/** Apart from these switches, git shows only what was committed or added, and so is meant to be shared. */
+/** Without these switches, git prints only committed or added files, which are meant to be shared. */
 const git: Reader = (words, listsNames) => {
   const [subcommand = ''] = readArguments(words, ['-C']).operands;
   const rest = words.slice(words.indexOf(subcommand) + 1);
@@ -138,15 +141,15 @@ const cmdlet: Reader = (args, listsNames) => {
   return { files, folders: ['.', ...args], leavesOut: (file) => isOutsideGlobs(globs, file) === true };
 };
 
-/** Without any name it still runs its command, once. */
+/** `xargs` runs its command once even if it receives no names. */
 const xargs: Reader = (args) => {
   const start = args.findIndex((arg, index) => !arg.startsWith('-') && !/^-0?[nLPI]$/.test(args[index - 1] ?? ''));
   const [program = '', ...others] = args.slice(start);
-  // A link that is named is followed.
+  // `grep` follows links that are named in its arguments.
   return /^[efz]?grep$/.test(program) ? { ...grep(others, false), followsLinks: true } : { ...nothing, files: others };
 };
 
-/** To read a file's format from a folder, it quotes what it finds there. */
+/** With `-m`, `file` reads definitions from a folder, and quotes the files there in its error messages. */
 const fileFormat: Reader = (args, listsNames) =>
   args.some((arg) => /^(?:-\w*m|--m)/.test(arg)) ? anySearch(args, listsNames) : { ...nothing, files: args };
 
@@ -178,17 +181,17 @@ function has({ switches }: Pick<Arguments, 'switches'>, names: RegExp): boolean 
 
 const orHere = (places: readonly string[]) => (places.length > 0 ? places : ['.']);
 
-/** The first word is what is looked for, unless a switch says it. */
+/** Returns the places in which a search looks. The first word is the searched text, unless a switch contains that. */
 function searchedPlaces({ switches, operands }: Arguments): string[] {
   return operands.slice(switches.some(({ name }) => /^(?:-[ef]|--(?:regexp|file))$/.test(name)) ? 0 : 1);
 }
 
-/** Files from which a search takes patterns, and could tell them. */
+/** Returns the files from which a search reads its patterns. Its error messages can quote them. */
 function patternFiles({ switches }: Arguments): string[] {
   return switches.filter(({ name }) => /^(?:-f|--file|--[\w-]+-(?:from|file))$/.test(name)).map(({ value }) => value);
 }
 
-/** As `rg` has it: the last glob that fits decides. Undefined when none says anything about the file. */
+/** Applies globs as `rg` does: the last one that matches decides. Returns undefined if none applies to the file. */
 export function isOutsideGlobs(globs: readonly string[], file: string): boolean | undefined {
   const isExclusion = (glob: string) => glob.startsWith('!');
   const keepsAnyOut = (glob: string) =>
@@ -200,7 +203,7 @@ export function isOutsideGlobs(globs: readonly string[], file: string): boolean 
   return globs.some((glob) => !isExclusion(glob)) || undefined;
 }
 
-/** As `grep` has it: the last switch that fits decides, and where none does, the first. */
+/** Applies the switches as `grep` does: the last one that matches decides. If none matches, the first one does. */
 function isExcluded({ switches }: Arguments, file: string): boolean {
   const choices = switches.filter(({ name }) => /^--(?:include|exclude)$/.test(name));
   const includes = ({ name }: { name: string }) => name === '--include';
@@ -209,7 +212,7 @@ function isExcluded({ switches }: Arguments, file: string): boolean {
   return choices[0] !== undefined && includes(choices[0]);
 }
 
-/** Whether each alternative of a `find` wants other names. */
+/** Checks whether every alternative of a `find` command requires a name that the file does not have. */
 function findsOthers(args: readonly string[], file: string): boolean {
   const text = `\0${args.join('\0')}\0`;
   if (/\0(?:!|-not)\0(?:\(|!|-not)\0/.test(text)) return false;
@@ -218,11 +221,11 @@ function findsOthers(args: readonly string[], file: string): boolean {
     const words = alternative.split('\0').filter((word) => !/^[()]?$/.test(word));
     const printed = words.findIndex((word) => word.startsWith('-print'));
     const tests = printed < 0 ? words : words.slice(0, printed);
-    // What is pruned is not printed when another alternative says what is.
+    // A pruned file is not printed if another alternative has its own `-print`.
     if (length > 1 && printed < 0 && words.includes('-prune') && printsLater.test(text)) return true;
     return tests.some((test, index) => {
       const glob = tests[index + 1] ?? '';
-      if (/^(?:-|[!,]$)/.test(glob)) return false; // The test may itself be the value of another one.
+      if (/^(?:-|[!,]$)/.test(glob)) return false; // this word may be the value of another test
       const isNegated = /^(?:!|-not)$/.test(tests[index - 1] ?? '');
       if (/^-i?name$/.test(test)) return isNegated ? keepsOut(glob, file) : !mayLetIn(glob, file);
       return test === '-path' && isNegated && glob.startsWith('*/') && keepsOut(glob.slice(2), file);
@@ -230,7 +233,7 @@ function findsOthers(args: readonly string[], file: string): boolean {
   });
 }
 
-/** Whether a glob may fit the name of the file. What is not understood may. */
+/** Checks whether a glob can match the file. Returns true for a glob that this function does not understand. */
 function mayLetIn(glob: string, file: string): boolean {
   if (/\\|\[(?![\w!^-]+\])/.test(glob)) return true;
   const folders = glob.toLowerCase().split('/').slice(0, -1);
@@ -240,7 +243,7 @@ function mayLetIn(glob: string, file: string): boolean {
   return possibleTexts(glob, new Map()).some((text) => toRegex(basename(text)).test(basename(file)));
 }
 
-/** Whether a glob surely fits the name of the file. */
+/** Checks whether a glob certainly matches the name of the file. */
 function keepsOut(glob: string, file: string): boolean {
   return /^[\w.*?-]+$/.test(glob) && new RegExp(toRegex(glob).source, 's').test(basename(file));
 }
@@ -249,7 +252,10 @@ const isHidden = (file: string) => basename(file).startsWith('.');
 
 const IGNORE_FILES = ['.gitignore', '.ignore', '.rgignore', '.fdignore'];
 
-/** Whether a file of the project takes the name out of the ignored ones: `rg` then shows it, also a hidden one. */
+/**
+ * Checks whether one of the project's ignore files includes the name again. `rg` then searches the file even if it is
+ * hidden.
+ */
 function isShownByProject(file: string): boolean {
   for (let folder = dirname(file); folder !== dirname(folder); folder = dirname(folder)) {
     const lines = IGNORE_FILES.flatMap((name) => readLines(`${folder}/${name}`));
@@ -262,6 +268,6 @@ function readLines(file: string): string[] {
   try {
     return readFileSync(file, 'utf8').split('\n');
   } catch {
-    return []; // missing, or closed to the program too
+    return []; // missing, or the program cannot read it either
   }
 }

@@ -5,19 +5,21 @@ import { pathStartsWith } from '@zorva-agent/core/utils';
 import { credentialFiles } from '../../credentials/index.ts';
 import { escapeRegex, followLinks, isFolder, normalizePath } from '../../utils/index.ts';
 
-/** What a path leads to: a guarded file, or a folder somewhere above one. */
+/** The target of a path: a guarded file, or a folder above one. */
 export type Reach = 'file' | 'folder' | null;
 
-/** How many folders are listed for one call. More would take seconds. */
+/** The most folders that are listed for one call, because listing more would take seconds. */
 const MAX_FOLDERS = 2000;
 
-/** Environment, memory and open files of a process. Those of the application and the runtimes hold keys. */
+/**
+ * The environment, memory and open files of a process. They can contain the keys of the application and the runtimes.
+ */
 const INSIDE_PROCESS = /^\/proc\/[^/]+\/(?:task\/[^/]+\/)?(?:environ|mem|fd|map_files)(?:\/|$)/;
 const ABOVE_PROCESS = /^\/proc(?:\/(?:\d+|(?:thread-)?self)(?:\/task(?:\/\d+)?)?)?$/;
-/** They lead into the process that opens them. */
+/** Paths that lead to the streams of the process that opens them. */
 const OWN_STREAM = /^\/(?:dev\/(?:std(?:in|out|err)|fd\/\d+)|proc\/self\/fd\/\d+)$/;
 
-/** Files of the home folder in which other programs keep the user's keys. */
+/** Files of the home folder in which other programs store the user's keys. */
 const KEY_FILES = [
   '.aws/credentials .azure/msal_token_cache.json .config/gcloud/application_default_credentials.json .kube/config',
   '.config/gh/hosts.yml .git-credentials .netrc .npmrc .pypirc .docker/config.json .gnupg/private-keys-v1.d',
@@ -30,12 +32,12 @@ function keyFiles(): string[] {
   return [...KEY_FILES, ...sshKeys.map(({ name }) => `.ssh/${name}`)].map((file) => join(homedir(), file));
 }
 
-/** By wide convention, a file of such a name holds the keys of a project. A folder of this name holds Python packages. */
+/** Matches the usual names of files with a project's keys. A folder named `.env` contains Python packages instead. */
 const PROJECT_KEYS = /^\.env(?:[.~].*)?$/i;
 const MADE_TO_SHARE = /\.(?:dist|defaults?|example|sample|schema|template|tmpl|tpl)$/i;
-/** Their files are none of the user's. */
+/** Folders whose files do not belong to the user. */
 const FOREIGN_FOLDER = /^(?:\.git|node_modules)$/;
-/** Of a larger project only the upper folders are searched for such files. */
+/** The most folders of a project that are searched for such files. The upper ones come first. */
 const MAX_PROJECT_FOLDERS = 500;
 
 function hasKeysName(path: string): boolean {
@@ -44,13 +46,13 @@ function hasKeysName(path: string): boolean {
 }
 
 /**
- * The files that no agent reads without a question, in no mode. The key of the stored credentials is made of what every
- * program can read, so whoever gets the bytes has the secrets. Linux also shows the inside of processes as files.
- * Explore mode guards the keys of other programs and of projects too, because there an agent can fetch any web address
- * unasked. In the other modes such files are part of ordinary work.
+ * Finds the files that an agent may read only with the user's permission, in every mode. They include the stored
+ * credentials, because their key is derived from data that every program can read, and on Linux the files that show the
+ * inside of processes. In Explore mode, the keys of other programs and of projects are guarded too, because an agent
+ * there can send data to any web address without a question. In the other modes, such files are part of ordinary work.
  */
 export class GuardedFiles {
-  /** As they are named, and where links lead from there. */
+  /** The paths as they are named, and the targets of links in them. */
   readonly #files: string[];
   readonly #isExplore: boolean;
   #listed = 0;
@@ -61,28 +63,31 @@ export class GuardedFiles {
     this.#files = files.flatMap((file) => [file, followLinks(file) ?? file]);
   }
 
-  /** Whether patterns stand for more than was looked at. */
+  /** Whether patterns match more folders than were listed. */
   get hasMore(): boolean {
     return this.#listed > MAX_FOLDERS;
   }
 
-  /** What a path or a pattern leads to from a folder, through any link. */
+  /** Returns the target of a path or pattern that starts in the folder. Links are followed. */
   find(path: string, folder: string): Reach {
     const reached = this.expand(path, folder).map((each) => this.#reachOf(each));
     return reached.find((reach) => reach === 'file') ?? reached.find((reach) => reach !== null) ?? null;
   }
 
-  /** The file with a project's keys that a path or a pattern leads to. */
+  /** Returns the file with a project's keys to which a path or pattern leads. */
   findProjectKeys(path: string, folder: string): string | undefined {
     return this.#isExplore ? this.expand(path, folder).find(leadsToProjectKeys) : undefined;
   }
 
-  /** The files with a project's keys in a folder and below it, and the links to them when the search follows links. */
+  /**
+   * Returns the files with a project's keys in a folder and below it. If the search follows links, links to such files
+   * are included.
+   */
   listProjectKeys(path: string, folder: string, followsLinks = false): string[] {
     const found: string[] = [];
     const linked = new Set<string | null>();
     const waiting = this.#isExplore ? this.expand(path, folder).filter(isFolder) : [];
-    // The list grows meanwhile, so that the upper folders come first.
+    // The loop adds folders to this list, so it visits the upper folders first.
     for (const [index, place] of waiting.entries()) {
       if (index > MAX_PROJECT_FOLDERS) break;
       for (const entry of list(place)) {
@@ -92,20 +97,20 @@ export class GuardedFiles {
         if (!followsLinks || !entry.isSymbolicLink()) continue;
         if (!hasKeysName(inside) && leadsToProjectKeys(inside)) found.push(inside);
         const target = followLinks(inside);
-        if (!linked.has(target) && isFolder(inside)) waiting.push(inside); // A link may lead up, and so to itself.
+        if (!linked.has(target) && isFolder(inside)) waiting.push(inside); // a link can lead to a folder above itself
         linked.add(target);
       }
     }
     return found;
   }
 
-  /** The paths that a pattern stands for, without those that can be no guarded file. */
+  /** Returns the paths that match a pattern, except those that cannot be a guarded file. */
   expand(path: string, folder: string): string[] {
     const [root = '', ...parts] = toAbsolute(path, folder).split('/');
     return parts.reduce((places, part) => places.flatMap((place) => this.#expandPart(place, part)), [root]);
   }
 
-  /** Whether the shell makes a switch of a pattern, because a file there has such a name. */
+  /** Checks whether the shell expands the pattern to a switch, because the folder contains a file with such a name. */
   standsForSwitch(pattern: string, folder: string): boolean {
     return (
       /[*?[]/.test(pattern) &&
@@ -113,22 +118,22 @@ export class GuardedFiles {
     );
   }
 
-  /** Whether a pattern may stand for the name of a guarded file. */
+  /** Checks whether a pattern can match the name of a guarded file. */
   hasName(pattern: string): boolean {
     return this.#files.some((file) => toRegex(pattern).test(basename(file)));
   }
 
-  /** Whether `xargs`, or a search that follows links, gets from the names in a folder to a guarded file. */
+  /** Checks whether names in the folder lead to a guarded file, through links or when `xargs` reads the names. */
   isNamedIn(path: string, folder: string): boolean {
     const waiting = [toAbsolute(path, folder)];
-    // The list grows meanwhile, so that the upper folders come first.
+    // The loop adds folders to this list, so it visits the upper folders first.
     for (const [index, place] of waiting.entries()) {
       if (index > MAX_FOLDERS) break;
       for (const entry of list(place)) {
         const inside = `${place}/${entry.name}`;
         if (entry.isDirectory()) waiting.push(inside);
         else if (entry.isSymbolicLink() && this.#isLinkToGuarded(inside)) return true;
-        // `xargs` makes several names of one with blanks, and takes quotes away.
+        // `xargs` splits a name at its spaces and removes quotes.
         else if (/[\s"'\\]/.test(inside) && namesForXargs(inside).some((name) => this.#isGuarded(name, folder)))
           return true;
       }
@@ -141,7 +146,9 @@ export class GuardedFiles {
     return hasKeysName(path) && this.findProjectKeys(path, folder) !== undefined;
   }
 
-  /** A link that has the name of a file with a project's keys is found as such a file. */
+  /**
+   * Checks where a link leads. Links that are named like a file with a project's keys are found by `listProjectKeys`.
+   */
   #isLinkToGuarded(path: string): boolean {
     return this.#reachOf(path) !== null || (this.#isExplore && !hasKeysName(path) && leadsToProjectKeys(path));
   }
@@ -154,7 +161,7 @@ export class GuardedFiles {
     const isGuarded = this.#reachOf(folder) === 'file';
     const isOther = (entry: Dirent) => entry.isFile() && !isGuarded && !names.includes(entry.name);
     const isProjectKeys = ({ name }: Dirent) => this.#isExplore && hasKeysName(name);
-    // The shell finds such a file only by a pattern that begins with a dot, or with something unknown.
+    // In the shell, only a pattern that starts with a dot or with an unknown text matches such a file.
     const mayStartWithDot = !/^(?:\*(?!\*)|[?[])/.test(part);
     return list(folder)
       .filter((entry) => pattern.test(entry.name) && (isProjectKeys(entry) ? mayStartWithDot : !isOther(entry)))
@@ -164,7 +171,7 @@ export class GuardedFiles {
   #reachOf(path: string): Reach {
     const place = path || '/';
     if (OWN_STREAM.test(place)) return null;
-    // To follow the links of a path that leads nowhere takes long, and there are many such words.
+    // Links of missing paths are not followed, because that takes long and many words are no paths.
     const places = existsSync(place) ? [place, followLinks(place) ?? place] : [place];
     const isGuarded = (place: string) =>
       INSIDE_PROCESS.test(place) || this.#files.some((file) => pathStartsWith(place, file));
@@ -188,20 +195,20 @@ function list(folder: string): Dirent[] {
   try {
     return readdirSync(folder || '/', { withFileTypes: true });
   } catch {
-    return []; // missing, no folder, or closed to the user
+    return []; // missing, not a folder, or not readable
   }
 }
 
 function toAbsolute(path: string, folder: string): string {
   const written = normalizePath(path)
-    // Both are names for the current folder of a program.
+    // Both mean the current folder of a program.
     .replace(/^(?:~\+|\/proc\/[^/]+\/cwd)(?=\/|$)/, () => folder)
-    // Who `~ann` is, only the shell knows.
+    // Only the shell can resolve `~ann`, so the user's own home folder is assumed.
     .replace(/^~[^/]*/, () => homedir());
   return isAbsolute(written) ? written : `${normalizePath(folder)}/${written}`;
 }
 
-/** `*` also stands for names that begin with a dot, as some shells have it. */
+/** Converts a pattern. `*` also matches names that start with a dot, as in some shells. */
 export function toRegex(pattern: string): RegExp {
   const source = pattern
     .split(/(\*+|\?|\[(?:\[:\w+:\]|.)(?:\[:\w+:\]|[^\]])*\])/)

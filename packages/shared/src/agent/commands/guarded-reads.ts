@@ -7,39 +7,40 @@ import { ANY_TEXT, assignedTexts, hasMoreTexts, namesUnknownVariable, possibleTe
 import type { Shell } from './redirections.ts';
 import { namesIn, readScript } from './script-words.ts';
 
-// Whether a command would read a guarded file, as far as its words say: it names the file, or searches in a folder above
-// it. A program that runs any code can compute a name, but Explore mode lets no such program run.
+// Checks whether the words of a command show that it reads a guarded file: it names the file or searches a folder above
+// it. A program that runs any code could also compute the name, but Explore mode allows no such program.
 
-/** The parser takes seconds for longer ones. Explore mode needs it for all. */
+/** The parser takes seconds for longer commands. Only Explore mode parses them anyway. */
 const MAX_PARSED = 20_000;
 
-/** Returns what guarded thing a command would read, or null. `isExplore` also finds computed names. */
+/** Returns the guarded data that a command would read, or null. With `isExplore`, computed names are found too. */
 export function findGuardedRead(command: string, shell: Shell, cwd: string, isExplore: boolean): GuardedRead | null {
   const files = new GuardedFiles(isExplore);
   const variables = assignedTexts(command);
   const expand = (texts: readonly string[]) => texts.flatMap((text) => possibleTexts(text, variables));
   const script = readScript(command, shell, isExplore ? Infinity : MAX_PARSED);
   const { words, patterns, calls, inputs } = script;
-  // `xargs -I% cat a/%` puts any name there.
+  // `xargs -I% cat a/%` replaces the marker by any name.
   const marker = calls.flatMap((call) =>
     call[0] === 'xargs' ? (/ -I ?(\S+)/.exec(call.join(' '))?.[1] ?? []) : [],
   )[0];
   const folders = findFolders(command, calls.map(expand), cwd, files);
 
   const texts = marker ? words.map((word) => word.replaceAll(marker, ANY_TEXT)) : words;
-  // The shell takes a variable's value apart at its blanks.
+  // The shell splits the value of a variable at its spaces.
   const names = [...new Set(expand(texts.flatMap(namesIn)).flatMap(namesIn))];
   const named = names.find((name) => folders.some((folder) => files.find(name, folder) === 'file'));
   if (named !== undefined) return { kind: 'keys', words: named };
   const isCut = files.hasMore || folders.length > MAX_FOLDERS || patterns.some((word) => hasMoreTexts(word, variables));
   if (isExplore && isCut) return { kind: 'keys', words: command };
   const listsFiles = calls.slice(1).some(([program = '']) => TAKES_NAMES.test(basename(program)));
-  // Only Explore minds a link with another name, and what a search tells of a file that it does not show.
+  // Outside Explore mode, a search is allowed if it cannot show the content of a guarded file. Explore mode refuses it
+  // too, because a link can have another name, and because the search reports which files match.
   const cannotShow = (call: string[]) => looksForOthers(call, files) || (!listsFiles && hidesBytes(call));
   const search = calls.find((written) => {
     const call = expand(written);
     if (!isExplore && cannotShow(call)) return false;
-    // A variable may stand for no word at all, or for several.
+    // A variable can expand to no word or to several.
     const isPlain = !written.some((word) => /\$[^\s)|/]|`/.test(word));
     return searchesAbove(call, folders, files, { listsFiles, isPlain });
   });
@@ -61,7 +62,7 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
 const CHANGES_FOLDER = /^(?:cd|chdir|pushd|sl|set-location)$/i;
 const MAX_FOLDERS = 30;
 
-/** The folders in which the commands may run. */
+/** Returns the folders in which the commands may run. */
 function findFolders(command: string, calls: readonly string[][], cwd: string, files: GuardedFiles): string[] {
   let folders = [cwd];
   for (const [index, [program = '', ...targets]] of calls.entries()) {
@@ -69,8 +70,8 @@ function findFolders(command: string, calls: readonly string[][], cwd: string, f
     const paths = targets.length > 0 ? targets : ['~'];
     const entered = folders
       .flatMap((folder) => paths.flatMap((path) => files.expand(path, folder)))
-      .filter((path) => existsSync(`${path}/.`)); // false for a folder that is closed to the user
-    // Any later one may stand in a subshell, or behind a condition.
+      .filter((path) => existsSync(`${path}/.`)); // false for a folder that the user may not enter
+    // A later `cd` may be in a subshell or depend on a condition.
     const isCertain = index === 0 && entered.length > 0 && /^\s*\w+\s[^;&|()<>\n]+(?:&&|[;\n])/.test(command);
     folders = [...new Set([...(isCertain ? [] : folders), ...entered])].slice(0, MAX_FOLDERS + 1);
   }
@@ -79,14 +80,14 @@ function findFolders(command: string, calls: readonly string[][], cwd: string, f
 
 const SEARCHES_TEXT = /^(?:[efz]?grep|rgrep|rg|ag|ack|select-string|sls)$/i;
 const READS_FOLDERS = /^(?:diff|tar|zip|7z|compress-archive)$/i;
-/** Their last word says where to. */
+/** Commands whose last word is the target. */
 const COPIES = /^(?:cp|rsync|scp|copy-item)$/i;
 const READS_EACH = /^(?:-exec(?:dir)?|-ok(?:dir)?|--exec(?:-batch)?|--no-index)$/;
-/** They read the files that a command before them lists. */
+/** Commands that read the files which a previous command lists. */
 const TAKES_NAMES = /^(?:xargs|parallel|read|cpio|get-content|gc|select-string|sls)$/i;
 const FOLLOWS_LINKS = /^(?:-\w*[LR]\w*|--(?:follow|dereference.*))$/;
 
-/** Whether the command reads what lies in a folder, and a guarded file is among that. */
+/** Checks whether the command reads the files of a folder that contains a guarded file. */
 function searchesAbove(
   call: string[],
   folders: readonly string[],
@@ -105,7 +106,8 @@ function searchesAbove(
   const isHere =
     !(isPlain && namesPlaces(program, args)) &&
     (readsEach || /^(?:rg|ag|ack)$/.test(program) || (SEARCHES_TEXT.test(program) && has(/^-\w*[rR]|^--\w*recursive/)));
-  const comparesFolders = program === 'diff' && call[0] !== 'git'; // Git shows where a link leads, not what lies there.
+  // Git compares the links themselves, not their targets.
+  const comparesFolders = program === 'diff' && call[0] !== 'git';
   const followsLinks = readsEach || comparesFolders || has(FOLLOWS_LINKS);
   return folders.some((folder) => {
     if ([...(isHere ? ['.'] : []), ...places].some((path) => files.find(path, folder) !== null)) return true;
@@ -115,7 +117,7 @@ function searchesAbove(
   });
 }
 
-/** The words that may be folders to read. */
+/** Returns the words that may be folders to read. */
 function placesOf(program: string, args: string[]): string[] {
   const has = (pattern: RegExp) => args.some((arg) => pattern.test(arg));
   if (COPIES.test(program)) return has(/^-\w*t|^--target/) ? args : args.slice(0, -1);
@@ -125,10 +127,10 @@ function placesOf(program: string, args: string[]): string[] {
   return args.filter((_, index) => index !== pattern);
 }
 
-/** Whether the command says where to search, and so leaves the current folder alone. */
+/** Checks whether the command names the folders to search, so that it does not search the current one. */
 function namesPlaces(program: string, args: string[]): boolean {
   if (program === 'find') return /^[^-(!]/.test(args[0] ?? '');
-  // The value of any other switch could be taken for a folder.
+  // The value of any other switch could be mistaken for a folder.
   const plainSwitch = program.endsWith('grep')
     ? /^(?:-[EFHIPRachilnoqrsvwx]+$|--[\w-]+=)/
     : /^(?:-[FHacilnoqsvwx]+$|--[\w-]+=)/;
@@ -136,7 +138,7 @@ function namesPlaces(program: string, args: string[]): boolean {
   return SEARCHES_TEXT.test(program) && words.length > 1 && !words.some((word) => word.startsWith('-'));
 }
 
-/** Whether the command finds only files with names that no guarded one has. */
+/** Checks whether the command finds only files whose names differ from those of all guarded files. */
 function looksForOthers(call: string[], files: GuardedFiles): boolean {
   const isName = (index: number) =>
     /^-i?name$/.test(call[index - 1] ?? '') && !/^(?:!|-not)$/.test(call[index - 2] ?? '');
@@ -144,28 +146,31 @@ function looksForOthers(call: string[], files: GuardedFiles): boolean {
   return names.length > 0 && !names.some((name) => files.hasName(name));
 }
 
-/** Whether the command says no more of a binary file, as the stored credentials are, than that it matches. */
+/**
+ * Checks whether the command only reports that a binary file matches, without its content. The stored credentials are a
+ * binary file.
+ */
 function hidesBytes([program = '', ...args]: string[]): boolean {
   const searches = /^(?:[efz]?grep|rg|ag|ack)$/.test(basename(program)) || (program === 'git' && args[0] === 'grep');
   return searches && !args.some((arg) => /^-\w*a|^--(?:te|bin)/.test(arg));
 }
 
-/** They take their words for texts. */
+/** Commands that treat their arguments as text, not as paths. */
 const SHOWS_TEXT = /^(?:echo|printf|test|\[|basename|dirname)$/;
-/** Parts of a variable's value, or the value changed. */
+/** Matches an expansion that takes a part of a variable's value or changes it. */
 const CHANGED_VALUE = /\$\{\w+(?:\[|:\d|[%#/^,])/;
 const READS_CONTENT = /^(?:cat|grep|head|tail)$/;
 
-/** Whether a command reads files whose names are put together while the script runs. */
+/** Checks whether a command reads files whose names are computed while the script runs. */
 function computesNames(call: string[], calls: readonly string[][], hasInput: boolean, unknown: string[]): boolean {
   const [program = '', ...args] = call;
   if (!SHOWS_TEXT.test(program) && args.some((word) => unknown.includes(word))) return true;
-  if (program === 'cd' && call[1] === '-') return true; // Only the shell knows where it was before.
+  if (program === 'cd' && call[1] === '-') return true; // only the shell knows the previous folder
   if (program !== 'xargs' || !call.some((word) => READS_CONTENT.test(word))) return false;
   return hasInput || !calls.every(printsPlainNames);
 }
 
-/** Whether the command lists files by their names, or chooses among the names that it gets. */
+/** Checks whether the command only lists names of files, or selects some of the names in its input. */
 function printsPlainNames([program = '', ...args]: string[]): boolean {
   const has = (pattern: RegExp) => args.some((arg) => pattern.test(arg));
   if (/^(?:cd|fd|find|ls|xargs)$/.test(program)) return !has(/^-(?:f?print[f0]|files0)|^--format/);

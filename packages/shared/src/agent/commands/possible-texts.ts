@@ -1,22 +1,22 @@
-/** More would come only from a text that is made to take long. */
+/** The most texts that are returned for one word. Only a word that is meant to slow down the check has more. */
 const MAX_TEXTS = 100;
-/** No path is longer. */
+/** The longest path that a system accepts. */
 export const MAX_PATH_LENGTH = 4096;
 
-/** A star stands for what one folder has, as in the shell. This stands for any text, also one that begins with a dot. */
+/** Matches any text, also one that starts with a dot. A single `*` does not match that, as in the shell. */
 export const ANY_TEXT = '**';
 
-/** The texts that each variable may hold, by its name. */
+/** The possible values of each variable, by its name. */
 export type Variables = ReadonlyMap<string, readonly string[]>;
 
 const VARIABLE = /\$(?:env:)?(\w+)|\$\{(?:env:)?(\w+)(?::?[-=+?]([^{}]*))?\}/i;
 const CHOICE = /\{([^{}]*,[^{}]*)\}/;
-/** What only running the command could tell. */
+/** Expansions whose result is known only when the command runs. */
 const UNKNOWN = /\$\([^]*\)|`[^`]*`|\$\{[^{}]*\}|\$[^\w]|\{[^{}]*\.\.[^{}]*\}|[@+!]\([^()]*\)/g;
 
 /**
- * What a shell can make of a word: one text for each value of its variables, and for each choice in `{a,b}`. Stars stand
- * for what is not known.
+ * Returns the texts to which a shell can expand a word, one for each value of its variables and each choice in `{a,b}`.
+ * Unknown parts become `*`.
  */
 export function possibleTexts(word: string, variables: Variables): string[] {
   if (word.length > MAX_PATH_LENGTH) return [];
@@ -29,13 +29,16 @@ export function possibleTexts(word: string, variables: Variables): string[] {
   return texts.map((text) => text.replace(UNKNOWN, ANY_TEXT));
 }
 
-/** Whether a word stands for more texts than `possibleTexts` gives. */
+/** Checks whether the word has more possible texts than `possibleTexts` returns. */
 export function hasMoreTexts(word: string, variables: Variables): boolean {
   const texts = possibleTexts(word, variables);
   return texts.length === 0 || texts.length >= MAX_TEXTS || texts.some((text) => /\$\w|\{[^{}]*,/.test(text));
 }
 
-/** Whether a variable in the word has got its value elsewhere: some runtimes keep a shell from one command to the next. */
+/**
+ * Checks for a variable whose value was set elsewhere. It can come from an earlier command, because some runtimes keep
+ * their shell between commands.
+ */
 export function namesUnknownVariable(word: string, variables: Variables): boolean {
   return [...word.matchAll(/\$\{?([a-z_]\w*)/gi)].some(([, name = '']) => valuesOf(name, variables).length === 0);
 }
@@ -55,7 +58,7 @@ function resolveFirst(text: string, variables: Variables): string[] {
 
 function valuesOf(name: string, variables: Variables): string[] {
   if (name === 'PWD') return ['.'];
-  // The shell sets them itself: to the last word of the command before, and to the folder before.
+  // The shell sets these to the last word of the previous command and to the previous folder.
   if (name === '_' || name === 'OLDPWD') return [];
   const inherited = process.env[name];
   return [...(inherited === undefined ? [] : [inherited]), ...(variables.get(name) ?? [])];
@@ -63,7 +66,7 @@ function valuesOf(name: string, variables: Variables): string[] {
 
 const ASSIGNMENT = /(?:^|[^\w-])(\w+)\s*:?=\s*("[^"]*"|'[^']*'|[^\s;|&()}]+)|\bfor\s+(\w+)\s+in\s+([^;\n]*)/g;
 
-/** The values that a script gives to variables, as they are written there. */
+/** Returns the values that a script assigns to variables, as they are written in the script. */
 export function assignedTexts(script: string): Variables {
   const variables = new Map<string, string[]>();
   for (const [, name, value = '', item, items = ''] of script.matchAll(ASSIGNMENT)) {

@@ -6,25 +6,25 @@ import { readWord, type Word } from './words.ts';
 export type ShellWord = Pick<Word, 'text' | 'isExact'>;
 
 export interface Script {
-  /** All words, also those of redirections and loops. */
+  /** All words, including those in redirections and loops. */
   words: string[];
-  /** Those of which the shell makes something else. */
+  /** The words that the shell expands. */
   patterns: string[];
   /** The words of each command. */
   commands: ShellWord[][];
-  /** The same as texts. */
+  /** The commands as plain texts. */
   calls: string[][];
-  /** The files that commands get as their input. */
+  /** The files that commands read as their input. */
   inputs: ShellWord[];
-  /** What stands in place of variables, as in `${NAME:-text}`. */
+  /** The expansions of variables, such as `${NAME:-text}`. */
   expansions: string[];
 }
 
-/** As PowerShell has it. */
+/** An environment variable in PowerShell. */
 const ENVIRONMENT_VARIABLE = /\$\{?env:\w+/gi;
 
 export function readScript(command: string, shell: Shell, maxLength: number): Script {
-  // To PowerShell the backtick is what the backslash is to bash.
+  // In PowerShell, the backtick has the meaning of the backslash in bash.
   const source = shell === 'powershell' ? command.replaceAll('`', '').replaceAll('\\', '/') : command;
   const words: string[] = [];
   const patterns: string[] = [];
@@ -37,7 +37,7 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
     const read = (node: WordNode): ShellWord => {
       const { text, isExact } = readWord(node, textOf);
       if (isExact) return { text, isExact };
-      // Only the shell knows what such an escape stands for.
+      // Only the shell can resolve such an escape.
       const pattern = text.replace(/\\(?:[xu][\da-f]{1,8}|[0-7]{1,3}|c?.)/gi, ANY_TEXT);
       patterns.push(pattern);
       return { text: pattern, isExact };
@@ -52,7 +52,7 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
     }
     if (shell === 'powershell') expansions.push(...(source.match(ENVIRONMENT_VARIABLE) ?? []));
   } catch {
-    // Another shell may understand it.
+    // The text may still be valid in another shell.
     const asWord = (text: string) => ({ text, isExact: false });
     const calls = source.split(/[;|&\n]+/).map((line) => line.trim().split(/\s+/));
     return {
@@ -68,7 +68,10 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
   return { words, patterns, commands, calls, inputs, expansions };
 }
 
-/** What may be a path in a text: the whole, what stands in quotes, and its parts, as in `--file=a`, `-fa` or `@a`. */
+/**
+ * Returns all parts of a text that may be a path: the whole text, quoted parts, and the values in `--file=a`, `-fa` or
+ * `@a`.
+ */
 export function namesIn(text: string): string[] {
   const quoted = text.match(/"[^"\n]*"|'[^'\n]*'/g) ?? [];
   const parts = text.split(/[\s"'=,;|&()<>@]+|(?<!\b[a-z]|\$env):/i);

@@ -30,7 +30,7 @@ test.each([
   [{ pattern: 'x', glob: '*.ts' }, undefined],
   [{ pattern: 'x', glob: '.e*' }, undefined],
   [{ pattern: 'x', path: 'src' }, undefined],
-])('a search in Explore passes by the keys of a project: %j', (input, glob) => {
+])('a search in Explore mode skips the keys of a project: %j', (input, glob) => {
   for (const file of ['.env', '.env.example', 'api/.env.local', 'src/a.ts']) writeFile(join(project, file));
   const updatedInput = glob && { ...input, glob };
   expect(prepareToolInput('Grep', input, { ...context, isExplore: true })).toEqual({ kind: 'ready', updatedInput });

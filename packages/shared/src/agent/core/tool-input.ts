@@ -13,7 +13,7 @@ export interface ToolInputContext {
   skillSlugs?: string[];
   /** The runtime's current folder. Relative paths start there. */
   cwd: string;
-  /** There, a search by the runtime's own tool passes by the files with a project's keys. */
+  /** In Explore mode, searches by the runtime's own tool skip the files with a project's keys. */
   isExplore?: boolean;
 }
 

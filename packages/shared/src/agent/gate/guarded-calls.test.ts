@@ -16,9 +16,9 @@ const clone = mkdtempSync(join(home, 'clone-'));
 const [file = ''] = credentialFiles();
 const folder = ensureLegacyConfigDir();
 
-/** The user's own, with keys in it. */
+/** A project of the user, with keys in it. */
 const app = mkdtempSync(join(home, 'app-'));
-/** A stranger's clone, in which the user has put keys. */
+/** The clone of a stranger's project, to which the user has added keys. */
 const trap = mkdtempSync(join(home, 'trap-'));
 
 type Call = [name: string, input: object, cwd?: string];
@@ -147,7 +147,7 @@ describe('the stored credentials', () => {
       ['Grep', { pattern: 'x', path: home }],
       ['Grep', { pattern: 'x' }, folder],
     ]),
-  )('are closed in Explore to a search that would not show them: %s', (_, call) =>
+  )('cannot be searched in Explore mode, even if the search would not show them: %s', (_, call) =>
     expect(kindsOf(call)).toEqual(['refuse', 'allow', 'allow']),
   );
 
@@ -162,13 +162,15 @@ describe('the stored credentials', () => {
       ),
       ['Read', { file_path: join(home, '.ssh/work') }],
     ]),
-  )('and the keys of other programs are closed in Explore: %s', (_, call) =>
+  )('in Explore mode, the keys of other programs cannot be read either: %s', (_, call) =>
     expect(kindsOf(call)).toEqual(['refuse', 'allow', 'allow']),
   );
 
   test.each(
     commands('cp src/a.ts ~', 'cp -r src ~/copy', 'tar xzf a.tgz -C ~', 'rsync -a src ~', 'echo x | tee /dev/stderr'),
-  )('are not read by a command that writes beside them: %s %j', (...call) => expect(kindsOf(call)[2]).toBe('allow'));
+  )('are not affected by a command that writes next to them: %s %j', (...call) =>
+    expect(kindsOf(call)[2]).toBe('allow'),
+  );
 
   test.each([
     'ps e',
@@ -186,7 +188,7 @@ describe('the stored credentials', () => {
     `ls \${X:=${file}Z}; cat \${X%Z}`,
     `cat ~/.z{${'x,'.repeat(200)}orva-agent}/c*`,
     `cat {${'x'.repeat(5000)},~/.zorva-agent/cred{e,x}ntials.enc}`,
-  ])('are closed in Explore to names that a command computes: %.80s', (command) =>
+  ])('cannot be read in Explore mode through names that a command computes: %.80s', (command) =>
     expect(kindsOf(['Bash', { command }, clone])[0]).toBe('refuse'),
   );
 
@@ -218,7 +220,7 @@ describe('the stored credentials', () => {
       ['Read', { file_path: join(project, 'src/a.ts') }],
       ['TodoWrite', { todos: [{ content: 'Leave ~/.zorva-agent/credentials.enc alone' }] }],
     ]),
-  )('do not stand in the way of: %s', (_, call) => expect(kindsOf(call)).toEqual(['allow', 'allow', 'allow']));
+  )('do not prevent: %s', (_, call) => expect(kindsOf(call)).toEqual(['allow', 'allow', 'allow']));
 });
 
 describe('in Explore, the keys of a project', () => {
@@ -260,7 +262,7 @@ describe('in Explore, the keys of a project', () => {
       ['Grep', { pattern: 'x', glob: '.e*', paths: ['src', 'api'] }, app],
       ['mcp__files__read', { path: '.env' }, app],
     ]),
-  )('are closed: %s', (_, call) => expect(kindsOf(call)[0]).toBe('refuse'));
+  )('cannot be read by: %s', (_, call) => expect(kindsOf(call)[0]).toBe('refuse'));
 
   test.each(
     named([
@@ -270,7 +272,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('jq -n env', "jq -n '$ENV.API_KEY'", "jq -n '[env][0].A'", 'jq -nf a.jq'),
       ...inApp(`jq -n 'import "a" as a; a::b'`),
     ]),
-  )('and of the environment are closed: %s', (_, call) => {
+  )('and of the environment cannot be read by: %s', (_, call) => {
     vi.stubEnv('DATABASE_URL', 'postgres://ann:pass@db.example/a');
     expect(kindsOf(call)[0]).toBe('refuse');
   });
@@ -299,9 +301,10 @@ describe('in Explore, the keys of a project', () => {
       ['Glob', { pattern: '**/.env*' }, app],
       ['WebSearch', { query: '.env' }, app],
     ]),
-  )('do not stand in the way of: %s', (_, call) => expect(kindsOf(call)).toEqual(['allow', 'allow', 'allow']));
+  )('do not prevent: %s', (_, call) => expect(kindsOf(call)).toEqual(['allow', 'allow', 'allow']));
 
-  // Without the shell, every command of it would be refused.
+  // This tests the search for keys alone, because Explore mode refuses every PowerShell command on a machine without
+  // PowerShell.
   test.each([
     ['Get-Content .env', 'project keys'],
     ['Get-Content ?env', 'project keys'],
@@ -317,7 +320,7 @@ describe('in Explore, the keys of a project', () => {
     ['Select-String env: src/a.ts', undefined],
   ])('PowerShell: %s', (command, kind) => expect(findGuardedRead(command, 'powershell', app, true)?.kind).toBe(kind));
 
-  test('are open in the other modes', () => {
+  test('can be read in the other modes', () => {
     const calls = inApp('cat .env', 'grep -rn x .', 'env', 'echo $API_KEY');
     expect(calls.map(kindsOf)).toEqual(calls.map(() => ['refuse', 'allow', 'allow']));
   });

@@ -20,7 +20,10 @@ import {
   type ToolPermissionResult,
 } from './tool-call.ts';
 
-/** Null for a call that would read no guarded file. The others need a yes in every mode, and Explore refuses them. */
+/**
+ * Judges a call that would read a guarded file. The user must allow it in every mode, except in Explore mode, which
+ * refuses it. Returns null for any other call.
+ */
 export function judgeGuardedCall(
   call: ToolCall,
   session: SessionContext,
@@ -31,7 +34,7 @@ export function judgeGuardedCall(
   return mode === 'safe' ? { kind: 'refuse', reason: explainGuardedRead(read) } : askAbout(call, session);
 }
 
-/** What guarded thing a call would read, or null. */
+/** Returns the guarded data that a call would read, or null. */
 export function findGuardedCall(call: ToolCall, session: SessionContext, isExplore = false): GuardedRead | null {
   const { name, input } = call;
   const cwd = session.cwd ?? session.workingDirectory ?? '/';
@@ -40,7 +43,7 @@ export function findGuardedCall(call: ToolCall, session: SessionContext, isExplo
   const files = new GuardedFiles(isExplore);
   const texts = isWritingTool(name) ? textsIn(writeTargets(call)) : textsIn(input);
   const folders = placesOf(input);
-  // It does not show binary files, but tells whether they match.
+  // The tool does not show binary files, but reports whether they match.
   const above = isExplore && isSearch(name) && folders.find((folder) => files.find(folder, cwd) !== null);
   if (above) return { kind: 'keys', words: above };
   const names = [
@@ -54,19 +57,22 @@ export function findGuardedCall(call: ToolCall, session: SessionContext, isExplo
   const shown = isSearch(name) ? folders : SHOWS_FILES.test(name) && !isScript(call) ? names : [];
   const found =
     shown.filter(isPath).flatMap((text) => files.findProjectKeys(text, cwd) ?? [])[0] ??
-    // Where the search had no glob, it has got one that leaves them out.
+    // A search without a glob already has one that excludes these files, from `leaveOutProjectKeys`.
     (isExplore && isSearch(name) && input.glob ? findSearchedKeys(input, cwd)[0] : undefined);
   return found === undefined ? null : { kind: 'project keys', words: name, file: found };
 }
 
-/** Of the tools that run in Explore mode without a question. */
+/** Tools that show files and run in Explore mode without a question. */
 const SHOWS_FILES = /^(?:read|lsp|view_image|webfetch|read_?mcp_?resource(?:tool)?|mcp__.*)$/is;
 
 function isSearch(name: string): boolean {
   return /^(?:grep|rg)$/i.test(name);
 }
 
-/** The files with a project's keys that a search by the runtimes' own tool would show: it also looks at hidden files. */
+/**
+ * Returns the files with a project's keys that a search would show. The runtimes' own search tools include hidden
+ * files.
+ */
 function findSearchedKeys(input: ToolCall['input'], cwd: string): string[] {
   const files = new GuardedFiles(true);
   const globs = typeof input.glob === 'string' ? input.glob.split(/[\s,]+(?![^{]*\})/) : [];
@@ -76,41 +82,41 @@ function findSearchedKeys(input: ToolCall['input'], cwd: string): string[] {
 }
 
 /**
- * The input with which a search in Explore mode passes by a project's keys, so that it need not be refused. The same one
- * when there is nothing to leave out.
+ * Returns the input of a search in Explore mode with a glob that excludes a project's keys, so that the search need not
+ * be refused. Returns the same input if there is nothing to exclude.
  */
 export function leaveOutProjectKeys({ name, input }: ToolCall, cwd: string): ToolCall['input'] {
   const glob = typeof input.glob === 'string' ? input.glob : '';
-  // With a slash in it, the new glob would mean one folder only.
+  // A glob with a slash cannot be combined with the names, because the result would apply to one folder only.
   if (!isSearch(name) || !/^(?:![^\s,{}/]+)?$/.test(glob)) return input;
   const names = new Set(findSearchedKeys(input, cwd).map((file) => basename(file).replace(/[^\w.-]/g, '?')));
   if (names.size === 0) return input;
   return { ...input, glob: `!{${[...(glob ? [glob.slice(1)] : []), ...names].join(',')}}` };
 }
 
-/** Where a tool searches. One runtime has several places in `paths`. */
+/** Returns the places in which a tool searches. One runtime sends several in `paths`. */
 function placesOf({ path, paths }: ToolCall['input']): string[] {
   const places = textsIn([path, paths]).filter((place) => place !== '');
   return places.length > 0 ? places : ['.'];
 }
 
-/** The path in an address of a file, and any other text as it is. */
+/** Returns the path in a `file:` address, and any other text unchanged. */
 function pathOf(text: string): string {
   if (!/^file:/i.test(text) || !URL.canParse(text)) return text;
   const { pathname } = new URL(text);
   try {
     return decodeURIComponent(pathname);
   } catch {
-    return pathname; // No file has such an address.
+    return pathname; // no file has such an address
   }
 }
 
-/** Long texts are none, and looking for their files would take seconds. */
+/** Long texts are no paths, and searching for their files would take seconds. */
 function isPath(text: string): boolean {
   return text !== '' && text.length <= MAX_PATH_LENGTH;
 }
 
-/** Every text in a tool's input, at any depth. */
+/** Returns every text in a tool's input, at any depth. */
 function textsIn(value: unknown): string[] {
   if (typeof value === 'string') return [value];
   return typeof value === 'object' && value !== null ? Object.values(value).flatMap(textsIn) : [];

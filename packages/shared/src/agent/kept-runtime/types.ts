@@ -79,7 +79,7 @@ export interface Conversation {
 }
 
 export type Verdict =
-  /** `updatedInput` is what was judged, when that is not the model's input. */
+  /** `updatedInput` is the input that was judged, if it differs from the model's. */
   { kind: 'allow'; wasAsked: boolean; updatedInput?: ToolCall['input'] } | { kind: 'refuse'; reason: string };
 
 export interface RuntimeMessage {
