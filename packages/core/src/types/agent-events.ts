@@ -8,7 +8,9 @@ import type { FileResult } from './file-results.ts';
 export type AgentEvent =
   | ((TextEvent | ToolEvent) & InTurn)
   | (BackgroundEvent & Pick<InTurn, 'turnId'>)
-  | { type: 'status' | 'info' | 'error'; message: string }
+  | { type: 'status'; message: string; statusType?: 'compacting' }
+  | { type: 'info'; message: string; statusType?: 'compaction_complete' }
+  | { type: 'error'; message: string }
   | { type: 'typed_error'; error: TypedError }
   /** Reported after each call of the model, and after the conversation was compacted. */
   | { type: 'usage_update'; usage: ContextUsage & Partial<TurnUsage> }

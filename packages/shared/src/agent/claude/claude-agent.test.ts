@@ -58,7 +58,7 @@ describe('an agent', () => {
     await readTurn(agent.chat('/clear is no command here'));
     expect(askedWith(provider, '/clear is no command here')).toBeDefined();
     const events = await readTurn(agent.chat('/compact'));
-    expect(events).toContainEqual({ type: 'info', message: 'Compacted Conversation' });
+    expect(events).toContainEqual(expect.objectContaining({ type: 'info', statusType: 'compaction_complete' }));
   });
 
   test('uses no credentials of another connection', async () => {

@@ -130,7 +130,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
       case 'collabAgentToolCall':
         return start(`CollabAgent:${item.tool}`, { prompt: item.prompt });
       case 'contextCompaction':
-        return [{ type: 'status', message: 'Compacting context...' }];
+        return [{ type: 'status', message: 'Compacting context...', statusType: 'compacting' }];
       default:
         return [];
     }
@@ -191,7 +191,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
         return finish(answers.join('\n\n') || silence);
       }
       case 'contextCompaction':
-        return [{ type: 'info', message: 'Compacted context to fit within limits' }];
+        return [{ type: 'info', message: 'Compacted context to fit within limits', statusType: 'compaction_complete' }];
     }
   }
 

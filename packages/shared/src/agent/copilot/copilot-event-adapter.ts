@@ -93,7 +93,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
         return event.agentId ? [] : [{ type: 'usage_update', usage: { inputTokens, contextWindow } }];
       }
       case 'session.compaction_start':
-        return event.agentId ? [] : status('Compacting context...');
+        return event.agentId ? [] : [{ type: 'status', message: 'Compacting context...', statusType: 'compacting' }];
       case 'session.compaction_complete':
         return event.agentId ? [] : [tellCompaction(event.data)];
       case 'session.truncation':
@@ -195,5 +195,9 @@ function tellCompaction(data: DataOf<'session.compaction_complete'>): AgentEvent
   const { success, error, preCompactionTokens: before, postCompactionTokens: after } = data;
   if (!success) return { type: 'error', message: `Context compaction failed: ${error || 'unknown error'}` };
   const counts = before && after ? ` (${before} → ${after} tokens)` : '';
-  return { type: 'info', message: `Compacted context to fit within limits${counts}` };
+  return {
+    type: 'info',
+    message: `Compacted context to fit within limits${counts}`,
+    statusType: 'compaction_complete',
+  };
 }

@@ -127,7 +127,8 @@ export class CopilotRuntime implements Runtime {
     try {
       const { success } = await this.#whileAlive(() => this.#requireSession().rpc.history.compact());
       if (!isTold && !success) throw new Error('Context compaction failed: unknown error');
-      if (!isTold) tell({ type: 'info', message: 'Compacted context to fit within limits' });
+      if (!isTold)
+        tell({ type: 'info', message: 'Compacted context to fit within limits', statusType: 'compaction_complete' });
     } catch (error) {
       if (!isTold) throw error;
     } finally {

@@ -188,17 +188,17 @@ test('a plan that waited for the compaction can run after it', async () => {
   await setPendingPlanExecution(rootPath, session.id, '/plan.md');
   apply(
     { type: 'usage_update', usage: { inputTokens: 9 } },
-    { type: 'status', message: 'Compacting conversation...' },
-    { type: 'info', message: 'Restoring' },
-    { type: 'info', message: 'Compacted Conversation' },
+    { type: 'status', message: 'Making room', statusType: 'compacting' },
+    { type: 'info', message: 'Compacted files are skipped' },
+    { type: 'info', message: 'Shortened', statusType: 'compaction_complete' },
   );
   expect(sent.slice(1)).toMatchObject([
     { type: 'status', statusType: 'compacting' },
-    { type: 'info', message: 'Restoring' },
+    { type: 'info', message: 'Compacted files are skipped' },
     { type: 'usage_update', tokenUsage: { inputTokens: 9 } },
     { type: 'info', statusType: 'compaction_complete' },
   ]);
-  expect(session.messages).toMatchObject([{ role: 'info', content: 'Compacted Conversation' }]);
+  expect(session.messages).toMatchObject([{ role: 'info', content: 'Shortened' }]);
   await expect.poll(() => getPendingPlanExecution(rootPath, session.id)?.awaitingCompaction).toBe(false);
 });
 

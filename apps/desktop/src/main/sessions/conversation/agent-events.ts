@@ -36,14 +36,11 @@ export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, even
     case 'tool_result':
       finishTool(session, event);
       break;
-    case 'status': {
-      const { message } = event;
-      const statusType = message.includes('Compacting') ? 'compacting' : undefined;
-      session.tell({ type: 'status', message, statusType });
+    case 'status':
+      session.tell(event);
       break;
-    }
     case 'info':
-      addNotice(session, event.message);
+      addNotice(session, event);
       break;
     case 'error':
       if (!isAbort(turn, event.message)) addError(session, event.message);
@@ -111,19 +108,19 @@ export function keepStreamedText(session: ManagedSession): void {
 }
 
 /** Windows show every notice. Only the one that the conversation was compacted is stored in it. */
-function addNotice(session: ManagedSession, message: string): void {
-  if (!message.startsWith('Compacted')) {
-    session.tell({ type: 'info', message, timestamp: nextTimestamp() });
+function addNotice(session: ManagedSession, event: Extract<AgentEvent, { type: 'info' }>): void {
+  const { message, statusType } = event;
+  if (!statusType) {
+    session.tell({ ...event, timestamp: nextTimestamp() });
     return;
   }
-  const statusType = 'compaction_complete';
   const notice = addToAnswer(session, { role: 'info', content: message, statusType });
   // A plan may wait for this.
   markCompactionComplete(session.workspace.rootPath, session.id).catch((error: unknown) =>
     log.error(`Cannot note the compaction of session ${session.id}:`, error),
   );
   if (session.tokenUsage) sendContextUsage(session, session.tokenUsage);
-  session.tell({ type: 'info', message, statusType, timestamp: notice.timestamp });
+  session.tell({ ...event, timestamp: notice.timestamp });
 }
 
 function sendContextUsage(session: ManagedSession, { inputTokens, contextWindow }: ContextUsage): void {

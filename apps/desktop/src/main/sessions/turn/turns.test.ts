@@ -464,7 +464,7 @@ test('an agent that may have a message from before the end is told that it comes
 });
 
 describe('a plan that waits for the compaction', () => {
-  const compacted: AgentEvent = { type: 'info', message: 'Compacted Conversation' };
+  const compacted: AgentEvent = { type: 'info', message: 'Shortened', statusType: 'compaction_complete' };
   const execution = 'Read the plan at /plans/move.md and execute it.';
 
   async function beginCompaction() {

@@ -119,9 +119,9 @@ test('the result of a lost conversation reports that it is lost', () => {
 
 test('the context is smaller after the conversation was compacted', () => {
   expect(eventsOf('compaction')).toMatchObject([
-    { type: 'status', message: 'Compacting conversation...' },
+    { type: 'status', message: 'Compacting conversation...', statusType: 'compacting' },
     { type: 'usage_update', usage: { inputTokens: 106 } },
-    { type: 'info', message: 'Compacted Conversation' },
+    { type: 'info', message: 'Compacted Conversation', statusType: 'compaction_complete' },
     { type: 'complete', usage: { inputTokens: 106 } },
   ]);
 });

@@ -171,11 +171,13 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   #adaptSystem(message: Extract<SDKMessage, { type: 'system' }>): AgentEvent[] {
     switch (message.subtype) {
       case 'status':
-        return message.status === 'compacting' ? [{ type: 'status', message: 'Compacting conversation...' }] : [];
+        return message.status === 'compacting'
+          ? [{ type: 'status', message: 'Compacting conversation...', statusType: 'compacting' }]
+          : [];
       case 'compact_boundary':
         return [
           ...this.#updateContext({ inputTokens: message.compact_metadata.post_tokens ?? 0 }),
-          { type: 'info', message: 'Compacted Conversation' },
+          { type: 'info', message: 'Compacted Conversation', statusType: 'compaction_complete' },
         ];
       case 'task_started':
         if (message.tool_use_id) {
