@@ -4,7 +4,14 @@ import type { KeyResult, WorkspaceDefaults } from '@zorva-agent/core';
  * The answer of a request that returns its failure instead of throwing it. After a success it has the fields of
  * `Value`.
  */
-export type Outcome<Value = unknown> = ({ success: true } & Value) | { success: false; error?: string };
+export type Outcome<Value = unknown> = ({ success: true } & Value) | Failure;
+
+interface Failure {
+  success: false;
+  error?: string;
+  /** Set when the user must first sign in to the source. */
+  code?: 'needs_auth';
+}
 
 /** For `baseUrl`, `defaultModel` and `models`, an absent field keeps the stored value, and null removes it. */
 export interface LlmConnectionSetup {

@@ -28,3 +28,10 @@ test('a source that has failed its test says why, without the secrets of its add
     error: 'No answer from https://notes.example/mcp?key=',
   });
 });
+
+test('a source that needs a sign-in says so by a code', async () => {
+  const { bridge, workspace } = await startHandlers();
+  const mcp = { url: 'https://notes.example/mcp', authType: 'bearer' } as const;
+  addSource(workspace.rootPath, 'notes', { mcp, connectionStatus: 'needs_auth' });
+  expect(await bridge.getMcpTools(workspace.id, 'notes')).toMatchObject({ success: false, code: 'needs_auth' });
+});

@@ -54,7 +54,9 @@ export function mcpHandlers() {
 }
 
 function assertWorthAsking({ connectionStatus, connectionError }: FolderSourceConfig): void {
-  if (connectionStatus === 'needs_auth') throw new Error('Source requires authentication');
+  if (connectionStatus === 'needs_auth') {
+    throw Object.assign(new Error('Source requires authentication'), { code: connectionStatus });
+  }
   if (connectionStatus === 'failed') throw new Error(connectionError || 'Connection failed');
   if (connectionStatus === 'untested') throw new Error('Source has not been tested yet');
 }

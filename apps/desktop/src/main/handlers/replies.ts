@@ -1,4 +1,4 @@
-import { reasonOf } from '@zorva-agent/core/utils';
+import { hasCode, reasonOf } from '@zorva-agent/core/utils';
 import { createLogger, withoutSecrets } from '@zorva-agent/shared/utils';
 
 // Three ways to answer a failure. All of them log it. A handler can also let a failure pass to the page unchanged.
@@ -20,7 +20,8 @@ export async function asOutcome<Value extends object | void>(
     return Object.assign({ success: true as const }, await work());
   } catch (error) {
     const reason = report(label, error);
-    return { success: false as const, error: explain(error) ?? reason };
+    const code = hasCode(error, 'needs_auth') ? ('needs_auth' as const) : undefined;
+    return { success: false as const, error: explain(error) ?? reason, code };
   }
 }
 

@@ -10,19 +10,17 @@ export interface ContentStateProps {
   empty?: string;
 }
 
-const NEEDS_SIGN_IN = 'Source requires authentication';
-
 /**
- * Shows the content, or a message in its place. With a `signInHint`, the message is only one grey line, which fits into
- * a table or a list.
+ * Shows the content, or a message in its place. With `isPart`, the message is only one grey line, which fits into a table
+ * or a list.
  */
 export function ContentState({
   loading,
   error,
   empty,
-  signInHint,
+  isPart,
   children,
-}: ContentStateProps & { signInHint?: string; children: ReactNode }) {
+}: ContentStateProps & { isPart?: boolean; children: ReactNode }) {
   if (loading) {
     return (
       <div className="flex flex-1 items-center justify-center py-8 text-muted-foreground">
@@ -31,10 +29,10 @@ export function ContentState({
     );
   }
   if (!error && !empty) return children;
-  if (!signInHint) return error ? <PageError error={error} /> : <PanelNote>{empty}</PanelNote>;
+  if (!isPart) return error ? <PageError error={error} /> : <PanelNote>{empty}</PanelNote>;
   return (
     <p role="status" className="p-4 text-sm wrap-anywhere text-muted-foreground select-text">
-      {error === NEEDS_SIGN_IN ? signInHint : error || empty}
+      {error || empty}
     </p>
   );
 }

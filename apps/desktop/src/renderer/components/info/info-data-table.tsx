@@ -36,7 +36,7 @@ export function Info_DataTable<Data extends RowData>({
   const { placeholder = 'Search...', column } = typeof searchable === 'object' ? searchable : {};
   const filter = column ? { filterColumn: column, filterValue: searchText } : { globalFilter: searchText };
   return (
-    <ContentState loading={loading} error={error} signInHint="Authenticate with this source to view available data">
+    <ContentState loading={loading} error={error} isPart>
       <div className={cn('group/block relative isolate flex flex-col', className)} style={{ maxHeight }}>
         {floatingAction && <div className="absolute top-[10px] right-[6px] z-sticky flex">{floatingAction}</div>}
         {searchable && (

@@ -34,11 +34,7 @@ function GroupedList({ children, className, empty, ...state }: Info_GroupedListP
   const isEmpty = !partsOf(children, Group).some(({ props }) => hasItems(props.children));
   return (
     <div className={cn('divide-y', className)}>
-      <ContentState
-        {...state}
-        empty={isEmpty ? empty : undefined}
-        signInHint="Authenticate with this source to view available tools"
-      >
+      <ContentState {...state} empty={isEmpty ? empty : undefined} isPart>
         {children}
       </ContentState>
     </div>

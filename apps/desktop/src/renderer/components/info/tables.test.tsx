@@ -78,7 +78,6 @@ test('rules are listed in the order in which they apply, even one that cannot be
 
 test.each([
   [{ loading: true, error: 'Broken' }, true, ''],
-  [{ error: 'Source requires authentication' }, true, 'Authenticate with this source to view available tools'],
   [{ error: 'Broken', empty: 'None' }, false, 'Broken'],
   [{ empty: 'None' }, false, 'None'],
   [{ error: '', empty: 'None' }, true, 'Allowed (0)read'],

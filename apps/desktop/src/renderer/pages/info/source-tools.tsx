@@ -30,7 +30,14 @@ export function SourceTools({ slug }: { slug: string }) {
 
 async function listTools(workspaceId: string, slug: string): Promise<Listing> {
   const result = await window.appBridge.getMcpTools(workspaceId, slug);
-  if (!result.success) return { tools: [], refusal: explainReason(result.error || 'Failed to load tools') };
+  if (!result.success) {
+    const { code, error = 'Failed to load tools' } = result;
+    const needsSignIn = code === 'needs_auth';
+    return {
+      tools: [],
+      refusal: needsSignIn ? 'Authenticate with this source to view available data' : explainReason(error),
+    };
+  }
   const tools = result.tools.map(({ name, description = '', allowed }): ToolRow => ({
     name,
     description,
