@@ -1,5 +1,5 @@
 import { explainFailure } from '@zorva-agent/core/utils';
-import { planExecutionMessage } from '@zorva-agent/shared/mentions';
+import { findPlanPath, planExecutionMessage } from '@zorva-agent/shared/mentions';
 import { createMessage } from '@/event-processor/messages.ts';
 import { extractBadges } from '@/lib/mentions.ts';
 import type { ContentBadge, FileAttachment, Message, StoredAttachment } from '../../shared/types.ts';
@@ -133,7 +133,7 @@ function findBadges(text: string, given: ContentBadge[]): ContentBadge[] {
   const [command] = /^\/compact(?=\s|$)/i.exec(text) ?? [];
   if (command) badges.unshift({ type: 'command', label: 'Compact', rawText: command, start: 0, end: command.length });
 
-  const [, path] = /^Read the plan at (.+) and execute it\.?$/i.exec(text) ?? [];
+  const path = findPlanPath(text);
   if (path) badges.push(...(planExecutionMessage(path).badges ?? []));
   return badges;
 }

@@ -85,6 +85,6 @@ function withoutTitle({ content, errorTitle }: Message): string {
 }
 
 function technicalDetails({ errorDetails = [], errorOriginal: raw }: Message): string[] {
-  if (!raw || errorDetails.some((line) => line.includes('Raw error:'))) return errorDetails;
+  if (!raw || errorDetails.some((line) => line.includes(raw))) return errorDetails;
   return [...errorDetails, `Raw: ${raw.slice(0, RAW_LENGTH)}${raw.length > RAW_LENGTH ? '...' : ''}`];
 }
