@@ -2,7 +2,6 @@ import type {
   AuthRequest,
   BasePermissionRequest,
   ContextUsage,
-  FileResult,
   Message,
   PermissionMode,
   SessionPersistentFields,
@@ -15,9 +14,17 @@ import type { PageHeader, SessionStatus } from './session.ts';
 import type { ChangeCommand } from './session-commands.ts';
 
 /** What happens to a session. Every window of its workspace receives it. */
-export type SessionEvent = ({ sessionId: string } & EventContent) | { type: 'sessions_reordered' };
+export type SessionEvent = (OfSession & EventContent) | { type: 'sessions_reordered' };
 
-/** An event without the session's id, which is added when the event is sent. */
+interface OfSession {
+  sessionId: string;
+  /** The message that was added to the conversation or changed. Pages show it as it is. */
+  entry?: Message;
+  /** The time of that message. */
+  timestamp?: number;
+}
+
+/** An event without the fields that are added when it is sent. */
 export type EventContent = TurnContent | TurnEnd | TurnProgress | UserRequest | SessionChange | SessionListChange;
 
 /** Where a text or a tool call belongs in a turn. */
@@ -26,11 +33,10 @@ interface Place {
   turnId?: string;
   /** For an event from a sub-agent, the `toolUseId` of the call that started the sub-agent. */
   parentToolUseId?: string;
-  /** The time of the stored message. Pages use it too, so that the order stays the same after a reload. */
-  timestamp?: number;
 }
 
 type TurnContent =
+  /** The first piece of a text has an `entry`. Pages append the following pieces to that message. */
   | { type: 'text_delta'; delta: string; turnId?: string }
   /** `isIntermediate` marks a text between tool calls, which is not the turn's answer. */
   | ({ type: 'text_complete'; text: string; isIntermediate?: boolean } & Place)
@@ -49,7 +55,6 @@ type TurnContent =
       toolUseId: string;
       toolName: string;
       result: string;
-      fileResult?: FileResult;
       isError?: boolean;
     } & Place)
   | { type: 'task_backgrounded'; toolUseId: string; taskId: string; intent?: string; turnId?: string }
@@ -69,18 +74,12 @@ type TurnEnd =
   /** Without `message`, the conversation does not show the stop. */
   | { type: 'interrupted'; message?: Message }
   /** `refusedMessageId` is the page's id of a message that was not accepted. */
-  | { type: 'error'; error: string; timestamp?: number; refusedMessageId?: string }
-  | { type: 'typed_error'; error: TypedError; timestamp?: number };
+  | { type: 'error'; error: string; refusedMessageId?: string }
+  | { type: 'typed_error'; error: TypedError };
 
 type TurnProgress =
   | { type: 'status'; message: string; statusType?: 'compacting' }
-  | {
-      type: 'info';
-      message: string;
-      statusType?: 'compaction_complete';
-      level?: Message['infoLevel'];
-      timestamp?: number;
-    }
+  | { type: 'info'; message: string; statusType?: 'compaction_complete'; level?: Message['infoLevel'] }
   | { type: 'usage_update'; tokenUsage: ContextUsage }
   /** The main process sends `originalMessage` again, now that the source can be used. */
   | { type: 'source_activated'; sourceSlug: string; originalMessage: string };

@@ -22,11 +22,12 @@ test.each([
 
 test('a message for a deleted session is answered by an error and the end of the turn', async () => {
   const { bridge, events } = await startHandlers();
+  const error = 'Session gone not found';
   expect(await bridge.sendMessage('gone', 'Hello')).toEqual({ started: true });
   await expect
     .poll(() => events.map(([, event]) => event))
     .toEqual([
-      { type: 'error', sessionId: 'gone', error: 'Session gone not found' },
+      { type: 'error', sessionId: 'gone', error, entry: expect.objectContaining({ role: 'error', content: error }) },
       { type: 'complete', sessionId: 'gone' },
     ]);
   expect(await bridge.sessionCommand('gone', { type: 'copyPath' })).toEqual({ success: false });

@@ -8,6 +8,7 @@ import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { sessionCommand, type SessionCommand, type SessionCommandAnswer } from '../../shared/session-commands.ts';
 import { rememberFolders } from '../chosen-folders.ts';
 import { searchSessions } from '../search/session-search.ts';
+import { createMessage } from '../sessions/session/messages.ts';
 import type { SessionManager } from '../sessions/session-manager.ts';
 import { flag, taking, text } from './arguments.ts';
 import { ipcLog } from './replies.ts';
@@ -52,8 +53,14 @@ export function sessionHandlers({ sessions, windows, notifications }: Services) 
         sessions.sendMessage(sessionId, message, attachments, stored, options).catch((error: unknown) => {
           ipcLog.error('Error in sendMessage:', error);
           // Sent only to this page, because no other page shows the message or waits for its answer.
-          const refusal = { sessionId, error: explainFailure(error), refusedMessageId: options?.optimisticMessageId };
-          windows.sendToPage(page.id, IPC_CHANNELS.SESSION_EVENT, { type: 'error', ...refusal });
+          const content = explainFailure(error);
+          windows.sendToPage(page.id, IPC_CHANNELS.SESSION_EVENT, {
+            type: 'error',
+            sessionId,
+            error: content,
+            refusedMessageId: options?.optimisticMessageId,
+            entry: createMessage({ role: 'error', content }),
+          });
           windows.sendToPage(page.id, IPC_CHANNELS.SESSION_EVENT, { type: 'complete', sessionId });
         });
         return { started: true as const };

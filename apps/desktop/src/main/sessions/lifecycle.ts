@@ -9,8 +9,8 @@ import {
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { startFolderList } from '../chosen-folders.ts';
-import { keepStreamedText } from './conversation/agent-events.ts';
-import { findMessage, interruptAnswer } from './session/answer-messages.ts';
+import { interruptAnswer, keepStreamedText } from './conversation/agent-events.ts';
+import { findMessage } from './session/answer-messages.ts';
 import { keepChangesInSaves } from './storage/changes-by-others.ts';
 import { loadSessionsFromDisk } from './conversation/loading.ts';
 import { dropAgent, type ManagedSession } from './session/managed-session.ts';

@@ -31,6 +31,7 @@ const session = (id: string, fields: Partial<Session> = {}): Session => ({
   ...fields,
 });
 const said = (content: string): Message => ({ id: content, role: 'user', content, timestamp: 1 });
+const answered = (content: string, fields = {}): Message => ({ ...said(content), role: 'assistant', ...fields });
 const file = (name: string) => ({ type: 'image', path: name, name, mimeType: '', size: 1, base64: 'big' }) as const;
 const question = (sessionId: string, requestId: string): SessionEvent => ({
   type: 'permission_request',
@@ -79,7 +80,7 @@ beforeEach(async () => {
 afterEach(saveAll);
 
 test('a text delta does not change the list', () => {
-  routeSessionEvent({ type: 'text_delta', sessionId: 'a', delta: 'He' });
+  routeSessionEvent({ type: 'text_delta', sessionId: 'a', delta: 'He', entry: answered('He', { isStreaming: true }) });
   const metas = store.get(sessionMetaMapAtom);
   routeSessionEvent({ type: 'text_delta', sessionId: 'a', delta: 'llo' });
   expect(store.get(sessionMetaMapAtom)).toBe(metas);
@@ -87,7 +88,8 @@ test('a text delta does not change the list', () => {
 });
 
 test('opening a running session loads its messages and sources once, and keeps unconfirmed messages', async () => {
-  routeSessionEvent({ type: 'text_delta', sessionId: 'a', delta: 'piece' });
+  const entry = answered('piece', { isStreaming: true });
+  routeSessionEvent({ type: 'text_delta', sessionId: 'a', delta: 'piece', entry });
   await sendMessage('a', 'mine');
   bridge.getSessionMessages.mockResolvedValue(session('a', { messages: [said('old')], enabledSourceSlugs: ['wiki'] }));
   await Promise.all([ensureSessionMessagesLoaded('a'), ensureSessionMessagesLoaded('a')]);
@@ -133,10 +135,9 @@ test('a permission request is queued once, and removed only by its own answer or
 test('background work is listed until it ends, also in a page that opens later', async () => {
   const call = { sessionId: 'a', toolUseId: 'u', toolName: 'Task' };
   const listed = () => store.get(backgroundCallsAtomFamily('a'));
-  routeSessionEvent({ type: 'tool_start', ...call, toolInput: {} });
-  routeSessionEvent({ type: 'tool_result', ...call, result: 'It runs' });
-  routeSessionEvent({ type: 'task_backgrounded', ...call, taskId: 't' });
-  routeSessionEvent({ type: 'task_progress', ...call, elapsedSeconds: 3 });
+  const entry: Message = { id: 'm', role: 'tool', content: '', timestamp: 1, toolStatus: 'backgrounded', taskId: 't' };
+  routeSessionEvent({ type: 'task_backgrounded', ...call, taskId: 't', entry });
+  routeSessionEvent({ type: 'task_progress', ...call, elapsedSeconds: 3, entry: { ...entry, elapsedSeconds: 3 } });
   routeSessionEvent({ type: 'complete', sessionId: 'a' });
   expect(listed()).toMatchObject([{ taskId: 't', elapsedSeconds: 3 }]);
 
@@ -146,22 +147,24 @@ test('background work is listed until it ends, also in a page that opens later',
   expect(listed()).toEqual([]);
   await ensureSessionMessagesLoaded('a');
   expect(listed()).toEqual(messages);
-  routeSessionEvent({ type: 'tool_result', ...call, result: 'The answer' });
+  const ended: Message = { ...entry, toolStatus: 'completed', toolResult: 'The answer' };
+  routeSessionEvent({ type: 'tool_result', ...call, result: 'The answer', entry: ended });
   expect(listed()).toEqual([]);
   expect(getSession('a')?.messages).toMatchObject([{ toolResult: 'The answer' }]);
 });
 
 test('the notification of a finished turn contains no Markdown', () => {
-  routeSessionEvent({ type: 'text_complete', sessionId: 'a', text: '**Done** ✅\n\nAll 3 pass.' });
+  const text = '**Done** ✅\n\nAll 3 pass.';
+  routeSessionEvent({ type: 'text_complete', sessionId: 'a', text, entry: answered(text) });
   routeSessionEvent({ type: 'complete', sessionId: 'a' });
   expect(bridge.showNotification.mock.calls).toEqual([['A', 'Done All 3 pass.', 'w', 'a']]);
 });
 
 test('the notification of a failed turn shows the error, not an earlier answer', () => {
-  routeSessionEvent({ type: 'text_complete', sessionId: 'a', text: 'Done' });
-  const message = { id: 'm', role: 'user', content: 'Again', timestamp: Date.now() + 1 } as const;
-  routeSessionEvent({ type: 'user_message', sessionId: 'a', message, status: 'accepted' });
-  routeSessionEvent({ type: 'error', sessionId: 'a', error: 'The disk is full', timestamp: Date.now() + 2 });
+  routeSessionEvent({ type: 'text_complete', sessionId: 'a', text: 'Done', entry: answered('Done') });
+  routeSessionEvent({ type: 'user_message', sessionId: 'a', message: said('Again'), status: 'accepted' });
+  const error = 'The disk is full';
+  routeSessionEvent({ type: 'error', sessionId: 'a', error, entry: answered(error, { role: 'error' }) });
   routeSessionEvent({ type: 'complete', sessionId: 'a' });
   expect(bridge.showNotification.mock.calls).toEqual([['A', 'The disk is full', 'w', 'a']]);
 });
@@ -212,7 +215,8 @@ test('a failed message shows the reason and keeps ultrathink on, and a refused m
   ]);
   setDraftText('a', 'third');
   const refusedMessageId = options?.optimisticMessageId;
-  routeSessionEvent({ type: 'error', sessionId: 'a', error: 'Unreadable', refusedMessageId });
+  const entry: Message = { id: 'e', role: 'error', content: 'Unreadable', timestamp: Date.now() };
+  routeSessionEvent({ type: 'error', sessionId: 'a', error: 'Unreadable', refusedMessageId, entry });
   expect(contents('a')).toEqual(['Failed to send message: No link', 'Unreadable']);
   expect(store.get(draftAtomFamily('a')).text).toBe('second\nthird');
 });

@@ -1,38 +1,25 @@
-import { generateMessageId, type Message, type Session, type SessionEvent } from '../../shared/types.ts';
+import { generateMessageId, type Message } from '../../shared/types.ts';
 
-export type EventOf<Type extends SessionEvent['type']> = Extract<SessionEvent, { type: Type }>;
-
-/** What an event changes of a session. */
-export type Change = Partial<Session>;
-
-/** Its id is the page's own: the main process stores the message under another. */
-export function createMessage({ timestamp = Date.now(), ...fields }: NewMessage): Message {
-  return { id: generateMessageId(), timestamp, ...fields };
+/** A message that only this page shows. */
+export function createMessage(fields: Omit<Message, 'id' | 'timestamp'>): Message {
+  return { id: generateMessageId(), timestamp: Date.now(), ...fields };
 }
 
-type NewMessage = Omit<Message, 'id' | 'timestamp'> & { timestamp?: number };
-
 /**
- * Puts a message where its time says, in place of the one that it was. That is the order in which the main process
- * stores them: the end of an answer stands before the message that has cut it short.
+ * Puts a message where its time says, in place of its earlier version, which may have had another id. That is the order in
+ * which the main process stores them: the end of an answer stands before the message that has cut it short.
  */
-export function placeMessage(messages: readonly Message[], message: Message, replaced?: Message): Message[] {
-  const others = replaced ? messages.filter((other) => other !== replaced) : messages;
+export function placeMessage(messages: readonly Message[], message: Message, formerId?: string): Message[] {
+  const index = messages.findLastIndex(({ id }) => id === message.id || id === formerId);
+  if (messages[index]?.timestamp === message.timestamp) return messages.with(index, message);
+  const others = index < 0 ? messages : messages.toSpliced(index, 1);
   return others.toSpliced(others.findLastIndex(({ timestamp }) => timestamp <= message.timestamp) + 1, 0, message);
 }
 
-/** The same list when no message fits, and the same objects for those that do not. */
-export function changeMessages(
-  messages: Message[],
-  fits: (message: Message) => boolean,
-  change: (message: Message) => Partial<Message>,
-): Message[] {
-  if (messages.findLastIndex(fits) < 0) return messages;
-  return messages.map((message) => (fits(message) ? { ...message, ...change(message) } : message));
-}
-
-export function removeMessages(messages: Message[], fits: (message: Message) => boolean): Message[] {
-  return messages.some(fits) ? messages.filter((message) => !fits(message)) : messages;
+/** The runtime saves an output that is too long to a file, and reports that as a failure. */
+export function excuseLongOutput(message: Message): Message {
+  const isSaved = message.isError && /Output has been saved to|Full output saved to/.test(message.toolResult ?? '');
+  return isSaved ? { ...message, isError: false, errorCode: 'response_too_large' } : message;
 }
 
 /** The last answer or plan that is whole. */

@@ -1,56 +1,54 @@
 import { changedFields } from '../../shared/session-events.ts';
-import type { Session, SessionEvent } from '../../shared/types.ts';
-import { type Change, placeMessage } from './messages.ts';
-import { handleTextComplete, handleTextDelta } from './text.ts';
-import { changeCall, handleToolResult, handleToolStart } from './tools.ts';
-import * as turn from './turn.ts';
+import type { Message, Session, SessionEvent } from '../../shared/types.ts';
+import { createMessage, excuseLongOutput, placeMessage } from './messages.ts';
 
 export type EventOfSession = Extract<SessionEvent, { sessionId: string }>;
+type EventOf<Type extends SessionEvent['type']> = Extract<SessionEvent, { type: Type }>;
+
+const IDLE = { isProcessing: false, currentStatus: undefined } as const;
 
 /** The session after the event. Nothing given is changed, and messages that stay the same are the same objects. */
 export function processEvent(session: Session, event: EventOfSession): Session {
-  return { ...session, ...changeOf(session, event) };
+  const { entry } = event;
+  const shown = entry ? { ...session, messages: placeMessage(session.messages, excuseLongOutput(entry)) } : session;
+  return { ...shown, ...changeOf(shown, event) };
 }
 
-function changeOf(session: Session, event: EventOfSession): Change {
+/** What the event changes besides the message that it brings. */
+function changeOf(session: Session, event: EventOfSession): Partial<Session> {
+  const { messages } = session;
   switch (event.type) {
     case 'text_delta':
-      return handleTextDelta(session, event);
+      return event.entry ? {} : { messages: continueText(messages, event.delta) };
     case 'text_complete':
-      return handleTextComplete(session, event);
-    case 'tool_start':
-      return handleToolStart(session, event);
-    case 'tool_result':
-      return handleToolResult(session, event);
-    case 'task_backgrounded':
-      return changeCall(session, event.toolUseId, { toolStatus: 'backgrounded', taskId: event.taskId });
-    case 'shell_backgrounded':
-      return changeCall(session, event.toolUseId, { toolStatus: 'backgrounded', shellId: event.shellId });
-    case 'task_progress':
-      return changeCall(session, event.toolUseId, { elapsedSeconds: event.elapsedSeconds });
+      return event.isIntermediate ? {} : { lastMessageRole: 'assistant', lastMessageAt: Date.now() };
     case 'user_message':
-      return turn.handleUserMessage(session, event);
-    case 'complete':
-      return turn.handleComplete(session, event);
-    case 'interrupted':
-      return turn.handleInterrupted(session, event);
+      return handleUserMessage(session, event);
+    case 'complete': {
+      const { tokenUsage = session.tokenUsage, hasUnread = session.hasUnread } = event;
+      return { ...IDLE, messages: withoutStatusLines(messages), tokenUsage, hasUnread };
+    }
+    case 'interrupted': {
+      const others = withoutStatusLines(messages);
+      return { ...IDLE, messages: event.message ? placeMessage(others, event.message) : others };
+    }
     case 'error':
     case 'typed_error':
-      return turn.handleError(session, event);
-    case 'status':
-      return turn.handleStatus(session, event);
+      return IDLE;
+    case 'status': {
+      const { message, statusType } = event;
+      const line = createMessage({ role: 'status', content: message, statusType });
+      return { messages: placeMessage(messages, line), currentStatus: { message, statusType } };
+    }
     case 'info':
-      return turn.handleInfo(session, event);
+      // The notice that a compaction has ended takes the place of the line that it runs.
+      return event.statusType ? { messages: withoutStatusLines(messages, 'compacting'), currentStatus: undefined } : {};
     case 'usage_update':
-      return turn.handleUsageUpdate(session, event);
+      return handleUsageUpdate(session, event);
     case 'plan_submitted':
-      return { messages: placeMessage(session.messages, event.message), lastMessageRole: 'plan' };
+      return { messages: placeMessage(messages, event.message), lastMessageRole: 'plan' };
     case 'auth_request':
-      return { messages: placeMessage(session.messages, event.message), isProcessing: false };
-    case 'auth_address_changed':
-      return turn.changeAuthRequest(session, event, { authSourceUrl: event.sourceUrl, authError: event.error });
-    case 'auth_completed':
-      return turn.handleAuthCompleted(session, event);
+      return { messages: placeMessage(messages, event.message), isProcessing: false };
     case 'conversation_changed':
       return event.summary;
     case 'async_operation':
@@ -62,4 +60,40 @@ function changeOf(session: Session, event: EventOfSession): Change {
     default:
       return changedFields(event);
   }
+}
+
+function continueText(messages: Message[], delta: string): Message[] {
+  const index = messages.findLastIndex(({ isStreaming }) => isStreaming);
+  const message = messages[index];
+  return message ? messages.with(index, { ...message, content: message.content + delta }) : messages;
+}
+
+/** Confirms the page's own copy, or brings a message that was sent from elsewhere. */
+function handleUserMessage(session: Session, event: EventOf<'user_message'>): Partial<Session> {
+  const { message, status, optimisticMessageId } = event;
+  const isQueued = status === 'queued';
+  const own = session.messages.findLast(({ id }) => id === message.id);
+  if (isQueued && own?.isQueued === false) return {}; // it was taken up already
+  // No "complete" comes between a turn and the message that has waited for its end.
+  const isNextTurn = status === 'processing';
+  const earlier = isNextTurn ? withoutStatusLines(session.messages) : session.messages;
+  return {
+    messages: placeMessage(earlier, { ...message, isPending: false, isQueued }, optimisticMessageId),
+    lastMessageAt: Date.now(),
+    lastMessageRole: 'user',
+    isProcessing: session.isProcessing || !isQueued,
+    ...(isNextTurn && { currentStatus: undefined }),
+  };
+}
+
+function handleUsageUpdate({ tokenUsage }: Session, event: EventOf<'usage_update'>): Partial<Session> {
+  const { inputTokens, contextWindow } = event.tokenUsage;
+  const sums = tokenUsage ?? { outputTokens: 0, totalTokens: 0, contextTokens: 0, costUsd: 0 };
+  return { tokenUsage: { ...sums, inputTokens, contextWindow: contextWindow || tokenUsage?.contextWindow } };
+}
+
+/** Status lines exist only in this page, while something goes on. Returns the same list when there are none. */
+function withoutStatusLines(messages: Message[], statusType?: Message['statusType']): Message[] {
+  const isGone = (message: Message) => message.role === 'status' && (!statusType || message.statusType === statusType);
+  return messages.some(isGone) ? messages.filter((message) => !isGone(message)) : messages;
 }

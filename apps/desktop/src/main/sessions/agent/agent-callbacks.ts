@@ -121,8 +121,8 @@ function addSilenceWarning(session: ManagedSession, name: string): void {
 }
 
 function addWarning(session: ManagedSession, message: string): void {
-  const { timestamp } = addToAnswer(session, { role: 'info', infoLevel: 'warning', content: message });
-  session.tell({ type: 'info', level: 'warning', message, timestamp });
+  const warning = addToAnswer(session, { role: 'info', infoLevel: 'warning', content: message });
+  session.tell({ type: 'info', level: 'warning', message }, warning);
   persistSession(session);
 }
 

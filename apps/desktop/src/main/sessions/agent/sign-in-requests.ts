@@ -119,7 +119,7 @@ function showNewAddress(session: ManagedSession, request: Message, sourceUrl?: s
   request.authError = '接続先が変わったため、何も保存していません。接続先を確認して、もう一度お試しください。';
   persistSession(session);
   const { authRequestId: requestId = '', authError: error } = request;
-  session.tell({ type: 'auth_address_changed', requestId, sourceUrl, error });
+  session.tell({ type: 'auth_address_changed', requestId, sourceUrl, error }, request);
 }
 
 async function storeCredential(
@@ -150,7 +150,7 @@ async function completeAuthRequest(
   request.authError = error;
   request.authEmail = email;
   persistSession(session);
-  session.tell({ type: 'auth_completed', requestId, success, cancelled, error });
+  session.tell({ type: 'auth_completed', requestId, success, cancelled, error }, request);
   if (success) {
     session.agent?.markSourceUnseen(slug);
     await enableSource(session, slug);

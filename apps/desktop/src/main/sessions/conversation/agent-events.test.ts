@@ -209,7 +209,7 @@ test('a call that goes on in the background says so until it has ended, and has 
   ];
   apply({ ...read, input: {} }, done);
   apply(...events);
-  expect(sent).toEqual(events.map((event) => ({ ...event, sessionId: session.id })));
+  expect(sent).toMatchObject(events.map((event) => ({ ...event, sessionId: session.id })));
   expect(session.messages).toMatchObject([{ toolStatus: 'backgrounded', shellId: 's', elapsedSeconds: 3 }]);
   const ended = { type: 'task_ended', toolUseId: 'read', isError: true } as const;
   apply(ended, ended);

@@ -1,14 +1,15 @@
 import type { AgentEvent, ContextUsage, ErrorCode, TypedError } from '@zorva-agent/core';
 import { markCompactionComplete } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
+import type { EventContent } from '../../../shared/session-events.ts';
 import { addStreamedText, addToAnswer, sendStreamedText } from '../session/answer-messages.ts';
 import { endInBackground, leaveInBackground, noteOutput } from './background-calls.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
-import { nextTimestamp } from '../session/messages.ts';
+import { createMessage, type NewMessage } from '../session/messages.ts';
 import { isSaveWaiting, persistSession } from '../storage/persistence.ts';
 import type { RunningTurn } from '../session/running-turn.ts';
 import { addTurnUsage, updateContextUsage } from './token-usage.ts';
-import { finishTool, noteProgress, startTool } from './tool-events.ts';
+import { finishOpenTools, finishTool, noteProgress, startTool } from './tool-events.ts';
 
 const log = createLogger('session');
 
@@ -83,44 +84,44 @@ export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, even
 function addText(session: ManagedSession, event: Extract<AgentEvent, { type: 'text_complete' }>): void {
   const { type, text, isIntermediate, turnId, parentToolUseId } = event;
   sendStreamedText(session);
-  const { id } = session.streamed ?? {};
+  const place = { isIntermediate, turnId, parentToolUseId };
+  const id = session.streamed?.message.id;
   session.streamed = undefined;
-  const message = addToAnswer(session, {
-    id,
-    role: 'assistant',
-    content: text,
-    isIntermediate,
-    turnId,
-    parentToolUseId,
-  });
+  const message = addToAnswer(session, { id, role: 'assistant', content: text, ...place });
   if (!isIntermediate) {
     session.lastMessageRole = 'assistant';
     session.lastFinalMessageId = message.id;
   }
-  const { timestamp } = message;
-  session.tell({ type, text, isIntermediate, turnId, parentToolUseId, timestamp });
+  session.tell({ type, text, ...place }, message);
 }
 
 /** For a text that has broken off. What the user has seen of it stays in the conversation. */
 export function keepStreamedText(session: ManagedSession): void {
   sendStreamedText(session);
-  if (session.streamed?.text) addText(session, { type: 'text_complete', ...session.streamed });
+  const { content: text, turnId } = session.streamed?.message ?? {};
+  if (text) addText(session, { type: 'text_complete', text, turnId });
+}
+
+/** For an answer that is cut short. A silent interruption leaves no trace in the conversation. */
+export function interruptAnswer(session: ManagedSession, isSilent = false): void {
+  sendStreamedText(session);
+  const message = isSilent ? undefined : createMessage({ role: 'info', content: 'Response interrupted' });
+  if (message) session.messages.push(message);
+  session.tell({ type: 'interrupted', message });
+  finishOpenTools(session);
 }
 
 /** Windows show every notice. Only the one that the conversation was compacted is stored in it. */
 function addNotice(session: ManagedSession, event: Extract<AgentEvent, { type: 'info' }>): void {
-  const { message, statusType } = event;
-  if (!statusType) {
-    session.tell({ ...event, timestamp: nextTimestamp() });
-    return;
-  }
-  const notice = addToAnswer(session, { role: 'info', content: message, statusType });
+  const { message: content, statusType } = event;
+  if (!statusType) return session.tell(event, createMessage({ role: 'info', content }));
+  const notice = addToAnswer(session, { role: 'info', content, statusType });
   // A plan may wait for this.
   markCompactionComplete(session.workspace.rootPath, session.id).catch((error: unknown) =>
     log.error(`Cannot note the compaction of session ${session.id}:`, error),
   );
   if (session.tokenUsage) sendContextUsage(session, session.tokenUsage);
-  session.tell({ ...event, timestamp: notice.timestamp });
+  session.tell(event, notice);
 }
 
 function sendContextUsage(session: ManagedSession, { inputTokens, contextWindow }: ContextUsage): void {
@@ -128,25 +129,35 @@ function sendContextUsage(session: ManagedSession, { inputTokens, contextWindow 
 }
 
 export function addError(session: ManagedSession, error: string): void {
-  keepStreamedText(session);
-  const { timestamp } = addToAnswer(session, { role: 'error', content: error });
-  session.tell({ type: 'error', error, timestamp });
+  addFailure(session, { type: 'error', error }, { content: error });
 }
 
 function addTypedError(session: ManagedSession, failure: TypedError): void {
   const { code, title, message, actions, canRetry, details, originalError } = failure;
-  keepStreamedText(session);
-  const { timestamp } = addToAnswer(session, {
-    role: 'error',
-    content: [title, message].filter(Boolean).join(': ') || 'An error occurred',
-    errorCode: code,
-    errorTitle: title,
-    errorDetails: details,
-    errorOriginal: originalError,
-    errorCanRetry: canRetry,
-  });
   const error = { code, title, message, actions, canRetry, details, originalError };
-  session.tell({ type: 'typed_error', error, timestamp });
+  addFailure(
+    session,
+    { type: 'typed_error', error },
+    {
+      content: [title, message].filter(Boolean).join(': ') || 'An error occurred',
+      errorCode: code,
+      errorTitle: title,
+      errorDetails: details,
+      errorOriginal: originalError,
+      errorCanRetry: canRetry,
+    },
+  );
+}
+
+/** The calls that the agent has not finished fail with it. */
+export function addFailure(
+  session: ManagedSession,
+  event: Extract<EventContent, { type: 'error' | 'typed_error' }>,
+  fields: Omit<NewMessage, 'role'>,
+): void {
+  keepStreamedText(session);
+  session.tell(event, addToAnswer(session, { role: 'error', ...fields }));
+  finishOpenTools(session, 'Error occurred');
 }
 
 /** A stopped turn often ends with such an error. It is no failure. */

@@ -31,7 +31,7 @@ export function leaveInBackground(session: ManagedSession, event: Backgrounded):
   const id = event.type === 'shell_backgrounded' ? { shellId: event.shellId } : { taskId: event.taskId };
   const call = session.messages.find(({ toolUseId }) => toolUseId === event.toolUseId);
   if (call) Object.assign(call, { toolStatus: 'backgrounded', outputFile: event.outputFile, ...id });
-  session.tell(event);
+  session.tell(event, call);
 }
 
 /** For `getTaskOutput`. Windows are told when the work has ended. */

@@ -33,7 +33,7 @@ export function startTool(session: ManagedSession, event: ToolStart): void {
   if (known && !fillIn(known, call)) return;
   const content = `Running ${toolName}...`;
   const message = known ?? addToAnswer(session, { role: 'tool', content, toolStatus: 'executing', ...call });
-  session.tell({ type: 'tool_start', ...call, timestamp: message.timestamp });
+  session.tell({ type: 'tool_start', ...call }, message);
 }
 
 /** Adds what the call's message lacks. Returns whether that was the input. */
@@ -77,28 +77,26 @@ export function finishTool(session: ManagedSession, event: ToolResult): void {
         toolDisplayMeta: resolveToolDisplayMeta(toolName, undefined, session.workspace.rootPath),
         ...outcome,
       });
-  const { timestamp } = message;
-  session.tell({ type, toolUseId, toolName, result, fileResult, turnId, parentToolUseId, isError, timestamp });
+  session.tell({ type, toolUseId, toolName, result, turnId, parentToolUseId, isError }, message);
   if (PARENT_TOOLS_FOR_CLEANUP.includes(toolName)) finishChildren(session, toolUseId);
 }
 
 export function noteProgress(session: ManagedSession, event: Progress): void {
   const call = findCall(session, event.toolUseId);
   if (call) call.elapsedSeconds = event.elapsedSeconds;
-  session.tell(event);
+  session.tell(event, call);
 }
 
 /** For a turn that has ended. Calls without a result were broken off. */
-export function finishOpenTools(session: ManagedSession): void {
+export function finishOpenTools(session: ManagedSession, reason?: string): void {
   // Backwards, so that a sub-agent's own calls come first. Otherwise they would count as finished with it.
   for (const call of session.messages.toReversed()) {
-    if (call.toolStatus === 'executing') interruptTool(session, call);
+    if (call.toolStatus === 'executing') interruptTool(session, call, reason);
   }
 }
 
-export function interruptTool(session: ManagedSession, { toolUseId, toolName }: Message): void {
-  if (!toolUseId) return;
-  finishTool(session, { type: 'tool_result', toolUseId, toolName, result: 'Interrupted', isError: true });
+export function interruptTool(session: ManagedSession, { toolUseId, toolName }: Message, result = 'Interrupted'): void {
+  if (toolUseId) finishTool(session, { type: 'tool_result', toolUseId, toolName, result, isError: true });
 }
 
 function finishChildren(session: ManagedSession, parentToolUseId: string): void {
@@ -107,7 +105,7 @@ function finishChildren(session: ManagedSession, parentToolUseId: string): void 
     const isChild = role === 'tool' && message.parentToolUseId === parentToolUseId;
     if (!isChild || !toolUseId || toolStatus === 'completed' || toolStatus === 'error') continue;
     Object.assign(message, { toolStatus: 'completed', toolResult: result });
-    session.tell({ type: 'tool_result', toolUseId, toolName, result, turnId, parentToolUseId });
+    session.tell({ type: 'tool_result', toolUseId, toolName, result, turnId, parentToolUseId }, message);
   }
 }
 

@@ -1,4 +1,4 @@
-import { generateMessageId, type Message } from '@zorva-agent/core';
+import type { Message } from '@zorva-agent/core';
 import type { ManagedSession } from './managed-session.ts';
 import { createMessage, type NewMessage } from './messages.ts';
 import type { OutgoingMessage } from './running-turn.ts';
@@ -8,13 +8,8 @@ const SEND_INTERVAL_MS = 50;
 
 /** Adds a message to the answer of the running turn. Later messages, which belong to no answer, stay behind it. */
 export function addToAnswer(session: ManagedSession, fields: NewMessage): Message {
-  const { messages } = session;
-  const message = createMessage(fields);
-  const end = findEndOfAnswer(session);
-  const last = messages[end - 1];
-  // Windows sort messages by time, and show those with the same time in the order in which they came.
-  if (last && end < messages.length) message.timestamp = last.timestamp;
-  messages.splice(end, 0, message);
+  const message = createForAnswer(session, fields);
+  session.messages.splice(findEndOfAnswer(session), 0, message);
   return message;
 }
 
@@ -24,9 +19,12 @@ export function findMessage({ messages }: ManagedSession, { messageId }: Outgoin
 
 /** The agent has written more of a text. A new `turnId` replaces the text so far, because that one has broken off. */
 export function addStreamedText(session: ManagedSession, text: string, turnId?: string): void {
-  const id = session.streamed?.id ?? generateMessageId(); // The old text may be stored under it.
-  if (session.streamed?.turnId !== turnId) session.streamed = undefined;
-  const streamed = (session.streamed ??= { id, text: '', unsent: '', turnId });
+  let { streamed } = session;
+  if (!streamed || streamed.message.turnId !== turnId) {
+    const id = streamed?.message.id; // The old text may be stored under it.
+    const fields = { id, role: 'assistant', content: '', turnId, isStreaming: true, isPending: true } as const;
+    streamed = session.streamed = { message: createForAnswer(session, fields), unsent: '' };
+  }
   if (!streamed.unsent) setTimeout(sendStreamedText, SEND_INTERVAL_MS, session);
   streamed.unsent += text;
 }
@@ -35,36 +33,26 @@ export function addStreamedText(session: ManagedSession, text: string, turnId?: 
 export function sendStreamedText(session: ManagedSession): void {
   const { streamed } = session;
   if (!streamed?.unsent) return;
-  const { unsent: delta, turnId } = streamed;
-  streamed.text += delta;
+  const { message, unsent: delta } = streamed;
+  const isFirst = message.content === '';
+  streamed.message = { ...message, content: message.content + delta };
   streamed.unsent = '';
-  session.tell({ type: 'text_delta', delta, turnId });
-}
-
-/** For an answer that is cut short. A silent interruption leaves no trace in the conversation. */
-export function interruptAnswer(session: ManagedSession, isSilent = false): void {
-  sendStreamedText(session);
-  const message = isSilent ? undefined : createMessage({ role: 'info', content: 'Response interrupted' });
-  if (message) session.messages.push(message);
-  session.tell({ type: 'interrupted', message });
+  session.tell({ type: 'text_delta', delta, turnId: message.turnId }, isFirst ? streamed.message : undefined);
 }
 
 /** The conversation with the text that is streaming, as a window shows it that was open all the time. */
 export function withStreamedText(session: ManagedSession): Message[] {
   const { messages, streamed } = session;
-  if (!streamed?.text) return messages;
-  const { id, text: content, turnId } = streamed;
+  return streamed?.message.content ? messages.toSpliced(findEndOfAnswer(session), 0, streamed.message) : messages;
+}
+
+function createForAnswer(session: ManagedSession, fields: NewMessage): Message {
+  const { messages } = session;
+  const message = createMessage(fields);
   const end = findEndOfAnswer(session);
-  const timestamp = messages[end - 1]?.timestamp ?? Date.now();
-  const flags = { isStreaming: true, isPending: true };
-  return messages.toSpliced(end, 0, {
-    id,
-    role: 'assistant',
-    content,
-    timestamp,
-    turnId,
-    ...flags,
-  });
+  const last = messages[end - 1];
+  // Windows sort messages by time, and show those with the same time in the order in which they came.
+  return last && end < messages.length ? { ...message, timestamp: last.timestamp } : message;
 }
 
 /** The answer ends before the user's next message, and before the notice that the user has stopped the turn. */

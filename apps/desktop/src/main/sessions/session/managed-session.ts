@@ -28,8 +28,8 @@ export interface ManagedSession extends StoredFields, Summary {
 
   /** A turn changes the session only as long as it stands here. */
   turn: RunningTurn | null;
-  /** The text that streams in, as long as it is not whole. Windows have `text`, and get `unsent` in a moment. */
-  streamed?: { id: string; text: string; unsent: string; turnId?: string };
+  /** The text that streams in, until it is complete. Windows have the message, and get `unsent` in a moment. */
+  streamed?: { message: Message; unsent: string };
   /** What waits for the running turn to end, in order. */
   messageQueue: OutgoingMessage[];
   /** Resolves when the last message that was sent is on the disk, or the disk has refused it. */
@@ -46,8 +46,11 @@ export interface ManagedSession extends StoredFields, Summary {
   /** Its folder is gone. Late writers check this, so they do not create the folder again. */
   isDeleted?: boolean;
 
-  /** Sends an event to the windows. Does nothing once the session is deleted: they would show it again. */
-  tell(event: EventContent): void;
+  /**
+   * Sends an event to the windows, with the message that it has added or changed. Does nothing once the session is
+   * deleted, because the windows would show it again.
+   */
+  tell(event: EventContent, entry?: Message): void;
 }
 
 /**
@@ -69,8 +72,10 @@ export function createManagedSession(
     turn: null,
     messageQueue: [],
     unstoredTexts: [],
-    tell: (event: EventContent) => {
-      if (!session.isDeleted) sendToWorkspace(workspace.id, { ...event, sessionId: session.id });
+    tell: (event: EventContent, entry?: Message) => {
+      if (session.isDeleted) return;
+      const shown = entry && { entry, timestamp: entry.timestamp };
+      sendToWorkspace(workspace.id, { ...event, ...shown, sessionId: session.id });
     },
   });
   return session;

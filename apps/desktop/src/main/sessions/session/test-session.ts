@@ -21,7 +21,7 @@ export const conversation: StoredMessage[] = [
 
 export class TestWorkspace {
   readonly events: SessionEvent[] = [];
-  readonly registry = new SessionRegistry((_, event) => this.events.push(event));
+  readonly registry = new SessionRegistry((_, event) => this.events.push(structuredClone(event)));
   readonly #workspace = { id: 'w', name: 'W', rootPath: mkdtempSync(join(homedir(), 'workspace-')), createdAt: 1 };
 
   async addSession(id: string, fields: Partial<StoredSession> = {}): Promise<ManagedSession> {

@@ -103,8 +103,8 @@ test('text that streams in is stored as partial, under the id that the whole tex
   await ensureMessagesLoaded(session);
   addStreamedText(session, 'Half');
   addStreamedText(session, ' a text');
-  await expect.poll(() => session.streamed?.text).toBe('Half a text');
+  await expect.poll(() => session.streamed?.message.content).toBe('Half a text');
   persistSession(session);
   await flushSession(session);
-  expect(loadStored(session)?.messages.at(-1)).toMatchObject({ id: session.streamed?.id, isPartial: true });
+  expect(loadStored(session)?.messages.at(-1)).toMatchObject({ id: session.streamed?.message.id, isPartial: true });
 });

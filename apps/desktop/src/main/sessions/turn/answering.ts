@@ -4,8 +4,8 @@ import { isRuntimeCommand, type AgentBackend } from '@zorva-agent/shared/agent';
 import { clearPendingPlanExecution } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { reportError } from '../../crash-reports.ts';
-import { addError, applyAgentEvent } from '../conversation/agent-events.ts';
-import { addToAnswer, findMessage } from '../session/answer-messages.ts';
+import { addError, addFailure, applyAgentEvent } from '../conversation/agent-events.ts';
+import { findMessage } from '../session/answer-messages.ts';
 import { applyAutoLabels } from '../list/auto-labels.ts';
 import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
 import { flushSession, persistSession } from '../storage/persistence.ts';
@@ -143,8 +143,7 @@ async function renewCredentials(
     void reportError(error, { tags: { errorSource: 'auth-retry', sessionId: session.id } });
     if (!isWanted(session, turn)) return false;
     const content = 'Authentication failed. Please check your credentials.';
-    const { timestamp } = addToAnswer(session, { role: 'error', content, errorCode: refusal.code });
-    session.tell({ type: 'typed_error', error: refusal, timestamp });
+    addFailure(session, { type: 'typed_error', error: refusal }, { content, errorCode: refusal.code });
     return false;
   }
 }

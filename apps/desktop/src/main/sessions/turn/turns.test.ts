@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { setImmediate as eventLoop } from 'node:timers/promises';
-import type { AgentEvent, TypedError } from '@zorva-agent/core';
+import type { AgentEvent, Message, TypedError } from '@zorva-agent/core';
 import type { AgentEventStream, TurnRequest } from '@zorva-agent/shared/agent';
 import {
   getPendingPlanExecution,
@@ -9,6 +9,8 @@ import {
   setPendingPlanExecution,
 } from '@zorva-agent/shared/sessions';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { processEvent } from '../../../renderer/event-processor/processor.ts';
+import type { Session } from '../../../shared/session.ts';
 import { deleteSession } from '../list/deletion.ts';
 import { endSessions } from '../lifecycle.ts';
 import { getSession } from '../conversation/loading.ts';
@@ -126,18 +128,20 @@ async function settled(session: ManagedSession): Promise<SteeredAgent | undefine
   return session.turn ? agentOf(session) : undefined;
 }
 
-/** What a window shows that has heard the events alone. Windows show messages in the order of their times. */
-function contentHeard({ id }: ManagedSession): string[] {
-  const shown = new Map<unknown, { content: string; timestamp?: number }>();
-  for (const event of workspace.events) {
-    if (!('sessionId' in event) || event.sessionId !== id) continue;
-    if ('message' in event && typeof event.message === 'object') shown.set(event.message.id, event.message);
-    if (event.type === 'text_complete') shown.set(event, { content: event.text, timestamp: event.timestamp });
-    if (event.type === 'error') shown.set(event, { content: event.error, timestamp: event.timestamp });
-  }
-  const inOrder = [...shown.values()].toSorted((a, b) => Number(a.timestamp) - Number(b.timestamp));
-  return inOrder.map(({ content }) => content);
+/** The conversation in a window that has only received the events. */
+function messagesInWindow({ id }: ManagedSession): Message[] {
+  const session = { id, workspaceId: 'w', workspaceName: '', lastMessageAt: 0, messages: [], isProcessing: false };
+  return workspace.events.reduce<Session>(
+    (shown, event) => ('sessionId' in event && event.sessionId === id ? processEvent(shown, event) : shown),
+    session,
+  ).messages;
 }
+
+/** The conversation as a window shows it. */
+const inWindow = (messages: Message[]) =>
+  messages.map(({ id, role, content, timestamp, toolStatus, toolResult, isError, isStreaming }) =>
+    JSON.stringify({ id, role, content, timestamp, toolStatus, toolResult, isError, isStreaming }),
+  );
 
 async function answerAll(session: ManagedSession): Promise<void> {
   for (let agent = await settled(session); agent; agent = await settled(session)) agent.answer();
@@ -148,12 +152,17 @@ test('in whatever order things happen, each message reaches the agent once or wa
     message: (session: ManagedSession, text: string) => void turns.sendMessage(session, text),
     stop: (session: ManagedSession) => turns.cancelProcessing(session),
     plan: (session: ManagedSession) => session.turn?.pause('plan_submitted'),
+    call: (session: ManagedSession) =>
+      agentOf(session)?.say(
+        { type: 'text_delta', text: 'I call' },
+        { type: 'tool_start', toolName: 'Bash', toolUseId: `call-${agentOf(session)?.received.length}`, input: {} },
+      ),
     answer: (session: ManagedSession) => agentOf(session)?.answer(),
     fail: (session: ManagedSession) => agentOf(session)?.fail(),
     wait: settled,
   };
   type Action = keyof typeof actions;
-  const next = (['message', 'stop', 'plan', 'answer', 'fail'] as const).flatMap((action): Action[][] => [
+  const next = (['message', 'stop', 'plan', 'call', 'answer', 'fail'] as const).flatMap((action): Action[][] => [
     [action],
     ['wait', action],
   ]);
@@ -172,7 +181,7 @@ test('in whatever order things happen, each message reaches the agent once or wa
     expect(received, story).toEqual(sent.filter(hasArrived).map(textOf));
     const events = workspace.events.filter((event) => 'sessionId' in event && event.sessionId === session.id);
     expect(events.at(-1)?.type, story).toBe('complete');
-    expect(contentHeard(session), story).toEqual(contentOf(session));
+    expect(inWindow(messagesInWindow(session)), story).toEqual(inWindow(session.messages));
     await flushSession(session);
     const stored = loadStored(session)?.messages.filter(({ type }) => type === 'user');
     expect(stored, story).toMatchObject(sent.map((step) => ({ content: textOf(step) })));
@@ -353,16 +362,21 @@ test('an agent that cannot be made is told of, and tried again with the next mes
   expect(contentOf(session).at(-1)).toBe('Done');
 });
 
-test('a tool call ends with its turn, whatever became of it', async () => {
+test.each<[string, string, (session: ManagedSession) => void]>([
+  ['fails', 'Error occurred', (session) => agentOf(session)?.fail()],
+  ['is stopped', 'Interrupted', (session) => turns.cancelProcessing(session)],
+  ['ends without a result', 'Interrupted', (session) => agentOf(session)?.answer()],
+])('a tool call ends with its turn when that %s: "%s"', async (_, toolResult, end) => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
   void turns.sendMessage(session, 'Build');
   const agent = await settled(session);
   agent?.say({ type: 'tool_start', toolName: 'Bash', toolUseId: 'call', input: { command: 'make' } });
-  agent?.fail();
+  await expect.poll(() => session.messages[1]).toMatchObject({ toolStatus: 'executing' });
+  end(session);
   await settled(session);
   const result = { toolUseId: 'call', isError: true };
   expect(workspace.events.slice(-2)).toMatchObject([{ type: 'tool_result', ...result }, { type: 'complete' }]);
-  expect(session.messages[1]).toMatchObject({ toolStatus: 'completed', ...result });
+  expect(session.messages[1]).toMatchObject({ toolStatus: 'completed', toolResult, ...result });
 });
 
 test('a session that is deleted during its turn stays gone', async () => {
@@ -435,7 +449,7 @@ test.each([
   const agent = await settled(session);
   if (agent) agent.isStuck = isStuck;
   agent?.say({ type: 'text_delta', text: 'I have' });
-  await expect.poll(() => session.streamed?.text).toBe('I have');
+  await expect.poll(() => session.streamed?.message.content).toBe('I have');
   await endSessions(workspace.registry);
   expect(loadStored(session)?.messages.map(({ content }) => content)).toEqual([
     'Build',

@@ -3,9 +3,9 @@ import { isRuntimeCommand, type SentAttachment } from '@zorva-agent/shared/agent
 import { forgetSentDraft } from '@zorva-agent/shared/config';
 import { getInstanceId } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
-import { keepStreamedText } from '../conversation/agent-events.ts';
+import { interruptAnswer, keepStreamedText } from '../conversation/agent-events.ts';
 import { answerMessage, type Outcome, type TurnAgents } from './answering.ts';
-import { findMessage, interruptAnswer } from '../session/answer-messages.ts';
+import { findMessage } from '../session/answer-messages.ts';
 import { watchBackground } from '../conversation/background-calls.ts';
 import { ensureMessagesLoaded } from '../conversation/loading.ts';
 import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
