@@ -288,8 +288,12 @@ describe('a stop', () => {
     void turns.sendMessage(session, 'Build');
     const agent = await settled(session);
     if (agent) agent.isStuck = true;
+    agent?.say({ type: 'tool_start', toolName: 'Bash', toolUseId: 'call', input: {} });
+    const call = () => session.messages.find(({ toolUseId }) => toolUseId === 'call');
+    await expect.poll(call).toMatchObject({ toolStatus: 'executing' });
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     turns.cancelProcessing(session);
+    expect(call()).toMatchObject({ toolStatus: 'completed', toolResult: 'Interrupted' });
     await turns.sendMessage(session, 'Test');
     await vi.advanceTimersByTimeAsync(4999);
     expect(agent?.isDisposed).toBe(false);
