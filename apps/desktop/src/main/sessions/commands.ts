@@ -14,13 +14,13 @@ import { refreshTitle, type CreateHeadlessAgent } from './list/titles.ts';
 import { setSessionPermissionMode, setSessionThinkingLevel } from './turn/turn-controls.ts';
 import { acceptPlan } from './turn/waiting-plan.ts';
 
-/** Commands about one session. What concerns the desktop, or several sessions, is not among them. */
+/** The commands that concern exactly one session, and not the desktop. */
 export type ManagedCommand = Exclude<
   SessionCommand,
   { type: 'setActiveViewing' | 'updateSiblingOrder' | 'showInFinder' | 'copyPath' }
 >;
 
-/** What commands need besides the session. */
+/** Functions and data that commands need besides the session. */
 export interface CommandContext {
   registry: SessionRegistry;
   sendMessage: SendMessage;
@@ -63,7 +63,7 @@ export async function runCommand(
     case 'clearPendingPlanExecution':
       return clearPendingPlanExecution(rootPath, session.id);
     case 'getSessionFamily':
-      // It reads every session of the workspace, and most have none.
+      // Checked first, because `getSessionFamily` reads every session of the workspace.
       return session.parentSessionId ? getSessionFamily(rootPath, session.id) : null;
     case 'archiveCascade':
       return archiveSessionCascade(registry, session);
@@ -74,7 +74,7 @@ export async function runCommand(
   }
 }
 
-/** The session is gone, most often because another window has deleted it. */
+/** The answer when the session does not exist. Usually another window has deleted it. */
 export function answerWithoutSession(sessionId: string, { type }: ManagedCommand): SessionCommandAnswer {
   switch (type) {
     case 'setConnection':

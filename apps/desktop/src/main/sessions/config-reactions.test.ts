@@ -47,7 +47,7 @@ beforeEach(async () => {
 
 afterEach(() => reactions.dispose());
 
-/** As an editor does. */
+/** Changes the file's header, as an editor would. */
 const editHeader = (change: (header: Record<string, unknown>) => void) => {
   const file = getSessionFilePath(rootPath, session.id);
   const [line = '', ...messages] = readFileSync(file, 'utf8').split('\n');
@@ -56,7 +56,7 @@ const editHeader = (change: (header: Record<string, unknown>) => void) => {
   writeFileSync(file, [JSON.stringify(header), ...messages].join('\n'));
 };
 
-test('an edit of an idle session is taken over and told', async () => {
+test('an edit in the file of an idle session is taken over and sent to the windows', async () => {
   editHeader((header) => {
     Object.assign(header, { name: 'Mine', isFlagged: true, labels: ['ui', 'bug'] });
     delete header.sessionStatus;
@@ -70,7 +70,7 @@ test('an edit of an idle session is taken over and told', async () => {
   ]);
 });
 
-test('an edit during a turn is not', async () => {
+test('an edit in the file during a turn is ignored', async () => {
   session.turn = new RunningTurn(session.id, { messageId: 'm', text: 'Hello' });
   editHeader((header) => Object.assign(header, { name: 'Mine' }));
   await sleep(400); // four times as long as it takes to be noticed
@@ -78,10 +78,10 @@ test('an edit during a turn is not', async () => {
   expect(workspace.events).toEqual([]);
 });
 
-test("the application's own writes never undo what it has changed since", async () => {
+test("the application's own writes never undo its later changes", async () => {
   const { events } = workspace;
   for (let round = 1; round <= 6; round++) {
-    // Written at once, and noticed a moment later.
+    // This is written at once. The watcher notices it a little later.
     await changeSession(session, { type: round % 2 ? 'session_flagged' : 'session_unflagged' });
     await sleep(20 * round);
     session.labels = [`round-${round}`];
@@ -90,12 +90,12 @@ test("the application's own writes never undo what it has changed since", async 
   }
   const final = { isFlagged: false, labels: ['round-6'] };
   await expect.poll(() => loadStored(session)).toMatchObject(final);
-  await sleep(400); // until that is noticed too
+  await sleep(400); // until the watcher has noticed this too
   expect(session).toMatchObject(final);
   expect(events).toHaveLength(6);
 });
 
-test('a session whose status has left the file is shown as "todo" at once, and gets it back', async () => {
+test('a session whose status was removed is shown as "todo" until the status is back', async () => {
   const noticed = async (change: () => unknown) => {
     sent = [];
     change();
@@ -132,18 +132,18 @@ test.each([
     ['w', 'sources:changed', [expect.objectContaining({ config: expect.objectContaining({ slug: 'crm' }) })]],
   ],
 ])('windows hear of %s', async (path, content, event) => {
-  reactions.setupConfigWatcher(rootPath, 'w'); // a second window
+  reactions.setupConfigWatcher(rootPath, 'w'); // as for a second window
   writeFile(join(rootPath, path), content);
   await expect.poll(() => sent).toContainEqual(event);
 });
 
-test('a workspace whose drive is connected late gets its sessions then, and nothing takes its place before', async () => {
+test('a workspace loads its sessions when its drive is connected, and no folder is created in its place before', async () => {
   const place = mkdtempSync(join(homedir(), 'drive-'));
   const drive = join(place, 'drive');
   const { id } = addWorkspace({ name: 'Late', rootPath: join(drive, 'late') });
   await saveSession({ id: 'late-lake', workspaceRootPath: join(drive, 'late'), createdAt: 1, messages: [] });
   renameSync(drive, join(place, 'away'));
-  mkdirSync(drive); // the mount point
+  mkdirSync(drive); // the empty mount point of a disconnected drive
 
   reactions.setupConfigWatcher(join(drive, 'late'), id);
   const { registry } = workspace;
@@ -158,18 +158,18 @@ test('a workspace whose drive is connected late gets its sessions then, and noth
   expect(getWorkspaces().find((listed) => listed.id === id)?.isMissing).toBeUndefined();
 });
 
-test("a change of the application's file is told once, however many workspaces are watched", async () => {
+test("a change of the application's file is reported once, even if several workspaces are watched", async () => {
   const other = await new TestWorkspace().addSession('red-stone');
   reactions.setupConfigWatcher(other.workspace.rootPath, 'other');
   setSpellCheck(true);
   await expect.poll(() => sent).toContainEqual([null, 'settings:changed']);
-  // Reports come in the order of the changes: with this one, all earlier ones are there.
+  // Changes are reported in order, so after this one no earlier report is missing.
   createStatus(rootPath, { label: 'Blocked', category: 'open' });
   await expect.poll(() => sent).toContainEqual([null, 'statuses:changed', 'w']);
   expect(sent.filter(([, channel]) => channel === 'settings:changed')).toHaveLength(1);
 });
 
-test('a session that another instance makes or deletes comes and goes here too, unless it is at work', async () => {
+test('a session that another instance creates or deletes appears or disappears here, unless a turn is running', async () => {
   const { registry, events } = workspace;
   const { id: workspaceId, rootPath } = addWorkspace({ name: 'Shared', rootPath: mkdtempSync(join(homedir(), 'w-')) });
   reactions.setupConfigWatcher(rootPath, workspaceId);

@@ -27,8 +27,8 @@ export type SendToWindows = <Channel extends EventChannel>(
 ) => void;
 
 /**
- * Watches the files of every workspace, and brings changes to the windows and the sessions.
- * Agents need nothing here: each turn reads the sources anew.
+ * Watches the files of every workspace, and applies changes to the windows and the sessions. Agents are not updated
+ * here, because each turn reads the sources again.
  */
 export class ConfigReactions {
   readonly #registry: SessionRegistry;
@@ -42,13 +42,13 @@ export class ConfigReactions {
     this.#automationOf = automationOf;
   }
 
-  /** For every window that comes to show the workspace. The first call counts, until the application ends. */
+  /** Watches a workspace until `dispose`. Further calls for the same workspace do nothing. */
   setupConfigWatcher(workspaceRootPath: string, workspaceId: string): void {
     if (this.#watchers.has(workspaceRootPath)) return;
     loadAddedWorkspace(this.#registry, workspaceId);
     if (isValidWorkspace(workspaceRootPath)) ensureLabelsFile(workspaceRootPath);
     const callbacks = {
-      // Every watcher sees the application's own files. Only the first reports them.
+      // Every watcher also sees the application's own files, so only the first one reports them.
       ...(this.#watchers.size === 0 && this.#createApplicationCallbacks()),
       ...this.#createCallbacks(workspaceRootPath, workspaceId),
     };
@@ -84,7 +84,7 @@ export class ConfigReactions {
     const tellOfLabels = () => send(null, IPC_CHANNELS.LABELS_CHANGED, workspaceId);
     return {
       onWorkspaceConfigChange: () => {
-        loadAddedWorkspace(this.#registry, workspaceId); // its drive may have been connected only now
+        loadAddedWorkspace(this.#registry, workspaceId); // The drive may have just been connected.
         send(null, IPC_CHANNELS.SETTINGS_CHANGED);
       },
       onSourceChange: sendSources,
@@ -105,7 +105,7 @@ export class ConfigReactions {
         void automation()?.hookSystem.emitLabelConfigChange();
       },
       onHooksConfigChange: () => automation()?.reloadHooks(),
-      onViewsChange: tellOfLabels, // they have no event of their own
+      onViewsChange: tellOfLabels, // Views have no event of their own.
       onWorkspacePermissionsChange: () => send(workspaceId, IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED, null),
       onSessionMetadataChange: (sessionId, header) => {
         const session = this.#registry.get(sessionId);
@@ -120,23 +120,29 @@ export class ConfigReactions {
   }
 }
 
-/** The watcher's check is stricter than the windows need: a workspace that was added by hand may lack `createdAt`. */
+/**
+ * Whether windows can use the configuration. The watcher is stricter: it requires `createdAt`, which a hand-made one
+ * may lack.
+ */
 function canShowConfig(): boolean {
   const config = loadStoredConfig();
   const connections = LlmConnectionSchema.array().optional();
   return config !== null && connections.safeParse(config.llmConnections).success;
 }
 
-/** The first reading writes the default labels. This must happen before the file is watched, or hooks see a change. */
+/** Writes the default labels if there are none. Before the file is watched, because hooks would react to the change. */
 function ensureLabelsFile(rootPath: string): void {
   try {
     listLabels(rootPath);
   } catch {
-    // It is there, and damaged: whoever needs the labels says so.
+    // The file exists but is damaged. That is reported where the labels are used.
   }
 }
 
-/** Sessions keep a status that has left the file: the next edit may bring it back. Until then they are shown as "todo". */
+/**
+ * Tells the windows which status to show for sessions whose status was added or removed. Sessions keep a removed
+ * status, because the next edit may restore it, and are shown as "todo" until then.
+ */
 function tellOfShownStatuses(registry: SessionRegistry, rootPath: string, changedIds: string[]): void {
   const statusOf = createStatusLookup();
   for (const session of registry.all()) {

@@ -19,12 +19,15 @@ import type { SessionRegistry } from './session/session-registry.ts';
 
 const log = createLogger('session');
 
-/** How long agents may take to stop before they are ended. */
+/** How long agents may take to stop before they are disposed of. */
 const STOP_LIMIT_MS = 1000;
-/** How long an agent that was ended may take to hand over what it has said. */
+/** How long a disposed agent may take to report its last text. */
 const LAST_WORDS_LIMIT_MS = 4000;
 
-/** Once, at the start. The registry is filled before the first wait; agents can be made when this has resolved. */
+/**
+ * Called once, at the start. The sessions are loaded before the first `await`. Agents can be created after it has
+ * resolved.
+ */
 export async function startSessions(registry: SessionRegistry): Promise<void> {
   tellOfFailedSaves(registry);
   keepChangesInSaves(registry);
@@ -32,7 +35,7 @@ export async function startSessions(registry: SessionRegistry): Promise<void> {
     migrateLegacyLlmConnectionsConfig();
     migrateOrphanedDefaultConnections();
   } finally {
-    loadSessionsFromDisk(registry); // also when the configuration is damaged
+    loadSessionsFromDisk(registry); // even if the configuration is damaged
   }
   startFolderList(registry.all().map(({ workingDirectory }) => workingDirectory));
   await migrateLegacyCredentials();
@@ -41,17 +44,17 @@ export async function startSessions(registry: SessionRegistry): Promise<void> {
 }
 
 /**
- * At the end: no turn goes on, what the agents have said so far stays, and every session is on the disk. What waits to be
- * sent is sent after the next start.
+ * Called when the application ends. Stops all turns, keeps the texts that the agents have written so far, and saves
+ * every session. Waiting messages are sent after the next start.
  */
 export async function endSessions(registry: SessionRegistry): Promise<void> {
   for (const session of registry.all()) {
-    session.messageQueue = []; // these messages are marked in the conversation, and sent after the next start
+    session.messageQueue = []; // they are marked in the conversation, so the next start finds them
     const { turn } = session;
     if (!turn) continue;
-    // So is this one, if no agent has begun to answer it.
+    // If no agent has begun to answer the current message, it is sent again too.
     const isSentAgain = findMessage(session, turn.outgoing)?.isQueued;
-    // Without the notice, half an answer would look like a whole one after the next start.
+    // Without this notice, an unfinished answer would look complete after the next start.
     if (!isSentAgain && turn.isAgentWorking) interruptAnswer(session);
     turn.end('user_stop');
     if (isSentAgain) leaveTurn(session);
@@ -69,7 +72,7 @@ async function waitWhile(holds: () => boolean, limitMs: number): Promise<void> {
   while (holds() && Date.now() < limit) await sleep(20);
 }
 
-/** From now on the turn changes nothing in the session. */
+/** Detaches the turn from the session, so that its later events are ignored. */
 function leaveTurn(session: ManagedSession): void {
   if (!session.turn) return;
   session.turn.stopRequested = true;

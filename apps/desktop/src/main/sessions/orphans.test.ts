@@ -10,7 +10,7 @@ import { prepareConfig } from './agent/test-agents.ts';
 
 prepareConfig();
 
-test('labels that have left the configuration leave the stored sessions of that workspace, and of no other', async () => {
+test('deleted labels are removed from the sessions of their workspace only', async () => {
   const add = (name: string) => addWorkspace({ name, rootPath: mkdtempSync(join(homedir(), 'workspace-')) });
   const [ours, theirs] = [add('Ours'), add('Theirs')];
   const sessions = new SessionManager(() => {});

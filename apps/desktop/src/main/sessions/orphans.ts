@@ -1,10 +1,10 @@
 import { extractLabelId, hasLabel } from '@zorva-agent/shared/labels';
 import type { SessionManager } from './session-manager.ts';
 
-// Sessions whose label has left the configuration. They are changed through the manager and not in their files: a session
-// that is working would write the old value back.
+// Sessions with a label that was deleted from the configuration. They are changed through the manager, not in their
+// files, because a running session would write the old value back.
 
-/** Returns, summed over the labels, how many sessions had each. */
+/** Removes the labels from all sessions. Returns how many times one of them was removed. */
 export async function stripLabelFromSessions(
   sessions: SessionManager,
   workspaceId: string,

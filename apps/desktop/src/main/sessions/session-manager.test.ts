@@ -15,7 +15,7 @@ import type { SessionEvent } from '../../shared/session-events.ts';
 import { SessionManager } from './session-manager.ts';
 import { prepareConfig, startModel } from './agent/test-agents.ts';
 
-// Whole sessions with the real agent runtime, as windows use them. Only the model is a stand-in.
+// Complete sessions as windows use them, with the real agent runtime and a fake model.
 
 prepareConfig();
 const first = await startModel('first');
@@ -23,7 +23,7 @@ const second = await startModel('second');
 const rootPath = mkdtempSync(join(homedir(), 'workspace-'));
 const workspace = addWorkspace({ name: 'Work', rootPath });
 
-/** It does not end before it is cut short, however long that takes. */
+/** An answer that takes so long that the test always interrupts it. */
 const COUNTING = { text: 'one two three '.repeat(500), pieces: 1000, delayMs: 200 };
 
 let events: SessionEvent[];
@@ -39,7 +39,7 @@ beforeEach(start);
 afterEach(() => sessions.cleanup());
 afterAll(() => Promise.all([first.close(), second.close()]));
 
-/** Waits for an event of the session that has not been waited for before. */
+/** Waits for the next event of this type, and removes all events up to it. */
 async function waitFor<Type extends SessionEvent['type']>(sessionId: string, type: Type) {
   return eventually(() => {
     const index = events.findIndex(
@@ -71,7 +71,7 @@ test('a session from its first message to its end', async () => {
   const turn = sessions.sendMessage(id, 'Please make a note');
   const { request } = await waitFor(id, 'permission_request');
   expect(existsSync(join(rootPath, 'note.txt'))).toBe(false);
-  await sessions.getSession(id); // a window is opened, or reloaded
+  await sessions.getSession(id); // as a window does when it opens or reloads
   expect(await waitFor(id, 'permission_request')).toMatchObject({ request });
   sessions.respondToPermission(id, request.requestId, true, false);
   await turn;
@@ -121,7 +121,7 @@ test('a session from its first message to its end', async () => {
   expect(existsSync(join(rootPath, 'sessions', child.id))).toBe(false);
 });
 
-test('ten sessions work at once on two connections, and each gets its own answer', async () => {
+test('ten sessions work at the same time on two connections, and each gets its own answer', async () => {
   const providers = { first, second };
   for (const [slug, provider] of Object.entries(providers)) {
     provider.use({
@@ -142,7 +142,7 @@ test('ten sessions work at once on two connections, and each gets its own answer
 });
 
 test.each(['stops', 'hangs'])(
-  'after an end in an answer whose runtime %s, what was said stays, and what waited is sent',
+  'when the application ends during an answer and the runtime %s, the text is kept and the waiting message is sent',
   async (runtime) => {
     first.use({ when: 'mind', reply: { text: 'Fine.' } }, { when: 'count', reply: COUNTING });
     const { id } = await sessions.createSession(workspace.id, { llmConnection: 'first', name: 'Counting' });
@@ -154,29 +154,29 @@ test.each(['stops', 'hangs'])(
       expect(runtimes.map(({ pid }) => process.kill(pid, 'SIGSTOP'))).toContain(true);
     }
     void sessions.sendMessage(id, 'Never mind');
-    await eventLoop(); // no longer: the answer is being cut short for it
+    await eventLoop(); // not longer, because the new message is already interrupting the answer
     await sessions.cleanup();
     start();
 
     const said = ['user: Please count', expect.stringMatching(/^assistant: one/), 'user: Never mind'];
     expect(await readConversation(id)).toEqual(said);
-    expect(events).toEqual([]); // a window has the conversation before it hears how that goes on
+    expect(events).toEqual([]); // a window must get the conversation before further events
     await waitFor(id, 'complete');
     expect(await readConversation(id)).toEqual([...said, 'assistant: Fine.']);
   },
 );
 
-test('a draft is emptied only once the text that was sent is on the disk', async () => {
+test('a draft is emptied only after the sent text has been saved', async () => {
   first.use({ when: 'Long thought about', reply: { hang: true } });
   const { id } = await sessions.createSession(workspace.id);
   void sessions.sendMessage(id, 'Long thought about');
   while (!events.some(({ type }) => type === 'user_message')) await eventLoop();
-  // From now on, a page's draft is without it.
+  // After this event, a page removes the text from its draft.
   await sessions.setDraft(id, '');
   expect(loadSession(rootPath, id)?.messages).toMatchObject([{ content: 'Long thought about' }]);
 });
 
-test('a draft stays as long as the disk refuses the text that was sent', async () => {
+test('a draft is kept as long as the sent text cannot be saved', async () => {
   first.use({ when: 'Long thought about', reply: { hang: true } });
   const { id } = await sessions.createSession(workspace.id);
   await sessions.setDraft(id, 'Long thought about');
@@ -193,11 +193,11 @@ test('a draft stays as long as the disk refuses the text that was sent', async (
   expect(loadSession(rootPath, id)?.messages).toMatchObject([{ content: 'Long thought about' }]);
 });
 
-test('a kill in the middle of an answer takes none of its older words, and the conversation goes on', async () => {
+test('a kill during an answer loses at most its last words, and the conversation can continue', async () => {
   first.use({ when: 'count', reply: COUNTING });
   const { id } = await sessions.createSession(workspace.id, { llmConnection: 'first', name: 'Counting' });
   await sessions.sendMessage(id, '!say First');
-  await sessions.cleanup(); // the session is on the disk, and nothing of this process writes it any more
+  await sessions.cleanup(); // so that this process does not write the session any more
   const program = join(homedir(), 'killed.mjs');
   symlinkSync(join(import.meta.dirname, '../../../../../node_modules'), join(homedir(), 'node_modules'), 'junction');
   writeFileSync(

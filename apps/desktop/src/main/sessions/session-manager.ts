@@ -33,8 +33,8 @@ import { SessionTurns, type PowerManager } from './turn/turns.ts';
 const log = createLogger('session');
 
 /**
- * The sessions of all workspaces, for the windows and for what runs by itself. Windows name a session by its id. That it was
- * deleted meanwhile is no failure, unless the answer would look like a success.
+ * The sessions of all workspaces, as windows and automations use them. A window may ask for a session that was just
+ * deleted. Such a request does nothing. It throws only if the answer would otherwise look like a success.
  */
 export class SessionManager {
   readonly #registry: SessionRegistry;
@@ -63,7 +63,7 @@ export class SessionManager {
     };
   }
 
-  /** Once, at the start. The sessions are listed from then on; the first messages wait until it has resolved. */
+  /** Loads the sessions. They can be listed at once, and messages wait until this has resolved. Runs only once. */
   initialize(): Promise<void> {
     this.#isReady ??= startSessions(this.#registry).catch((error: unknown) => {
       log.error('Not all of the stored configuration could be brought up to date:', error);
@@ -71,7 +71,7 @@ export class SessionManager {
     return this.#isReady;
   }
 
-  /** At the end. Resolves when every session is on the disk. */
+  /** Called when the application ends. Resolves when every session has been saved. */
   async cleanup(): Promise<void> {
     this.#reactions.dispose();
     const disposals = [...this.#automations.values()].map((automation) => automation.dispose());
@@ -80,11 +80,11 @@ export class SessionManager {
   }
 
   /**
-   * For a change that replaces the list of workspaces. Every turn ends and every session is stored before it; afterwards the
-   * sessions are those of the new list, and no workspace is watched until a window shows it.
+   * Runs a change that replaces the list of workspaces. Before it, all turns are ended and all sessions saved. After
+   * it, the sessions of the new workspaces are loaded. These are watched as soon as a window shows them.
    */
   async startOver(change: () => Promise<void>): Promise<void> {
-    // What no agent has begun to answer must not be sent later, perhaps from another account.
+    // Otherwise a waiting message could be sent later from another account.
     for (const session of this.#registry.all()) this.#turns.cancelProcessing(session);
     await this.cleanup();
     for (const { id } of this.#registry.all()) this.#registry.remove(id);
@@ -95,7 +95,10 @@ export class SessionManager {
     }
   }
 
-  /** For every workspace, and again when its folder may have come back. What runs already goes on. */
+  /**
+   * Starts the watcher and the automation of a workspace, as far as they are not running. Call it again when a missing
+   * folder may be back.
+   */
   setupConfigWatcher(workspaceRootPath: string, workspaceId: string): void {
     this.#reactions.setupConfigWatcher(workspaceRootPath, workspaceId);
     if (this.#automations.has(workspaceId) || !isValidWorkspace(workspaceRootPath)) return;
@@ -105,19 +108,19 @@ export class SessionManager {
     automation.start();
   }
 
-  /** After a change of the workspace's agents. */
+  /** Call this after a change of the workspace's agents. */
   reloadHeartbeats(workspaceId: string): void {
     this.#automations.get(workspaceId)?.reloadHeartbeats();
   }
 
-  /** Without their conversations; of every workspace when none is given. */
+  /** Returns sessions without their messages: those of one workspace, or all. */
   getSessions(workspaceId?: string): Session[] {
     return getSessions(this.#registry, workspaceId);
   }
 
   /**
-   * With its conversation. Messages that have waited since the application ended are sent now, and the agent repeats its
-   * open questions.
+   * Returns a session with its messages. Messages that have been waiting since the application ended are then sent, and
+   * the agent repeats its open questions for the new window.
    */
   async getSession(sessionId: string): Promise<Session | null> {
     const page = await getSession(this.#registry, sessionId);
@@ -149,7 +152,9 @@ export class SessionManager {
     else log.warn(`Cannot delete session ${sessionId}: there is none`);
   }
 
-  /** Resolves when the agent has answered, or at once when the message has to wait. Fails when it was not taken. */
+  /**
+   * Resolves when the agent has answered, or at once when the message has to wait. Rejects when it was not accepted.
+   */
   async sendMessage(
     sessionId: string,
     text: string,
@@ -161,7 +166,7 @@ export class SessionManager {
     await this.#turns.sendMessage(this.#registry.require(sessionId), text, attachments, storedAttachments, options);
   }
 
-  /** A page drops a text from its draft once it is sent. If the draft were written first, a kill would lose the text. */
+  /** Saves a draft. Sent texts that are not saved yet stay in it, so that a crash cannot lose them. */
   async setDraft(sessionId: string, text: string): Promise<void> {
     const session = this.#registry.get(sessionId);
     await session?.sentTextStored;
@@ -173,13 +178,13 @@ export class SessionManager {
     if (session) this.#turns.cancelProcessing(session, isSilent);
   }
 
-  /** Returns whether there is an agent that could have asked. */
+  /** Returns false when the session has no agent, and so no open question. */
   respondToPermission(sessionId: string, requestId: string, isAllowed: boolean, isAlways: boolean): boolean {
     const session = this.#registry.get(sessionId);
     return session !== undefined && respondToPermission(session, requestId, isAllowed, isAlways);
   }
 
-  /** Returns whether the session waits for that. */
+  /** Returns false when the request is no longer open. */
   async respondToCredential(sessionId: string, requestId: string, response: CredentialResponse): Promise<boolean> {
     const session = this.#registry.get(sessionId);
     if (!session) return false;
@@ -197,7 +202,7 @@ export class SessionManager {
     return getTaskOutput(this.#registry.all(), taskId);
   }
 
-  /** Null stands for the default model. */
+  /** Null means the default model. */
   async updateSessionModel(sessionId: string, model: string | null, connectionSlug?: string): Promise<void> {
     const session = this.#registry.get(sessionId);
     if (session) await updateSessionModel(session, model, connectionSlug);
@@ -214,17 +219,17 @@ export class SessionManager {
     return session ? getPendingPlanExecution(session.workspace.rootPath, sessionId) : null;
   }
 
-  /** Without a session id, the user looks at none of the workspace's sessions. */
+  /** Null means that the user looks at none of the workspace's sessions. */
   setActiveViewingSession(sessionId: string | null, workspaceId: string): void {
     setActiveViewingSession(this.#registry, sessionId, workspaceId);
   }
 
-  /** Gives the sub-sessions of one parent the order in which they are listed. */
+  /** Stores the order in which the sub-sessions of one parent are listed. */
   async updateSiblingOrder(orderedSessionIds: string[]): Promise<void> {
     await updateSiblingOrder(this.#registry, orderedSessionIds);
   }
 
-  /** What the user does with one session, or asks about it. */
+  /** Runs a command for one session. */
   async runCommand<Command extends ManagedCommand>(
     sessionId: string,
     command: Command,
@@ -243,10 +248,10 @@ export class SessionManager {
     return page;
   }
 
-  /** Sends messages that were found waiting when the conversation was read. */
+  /** Sends messages that were found waiting when the conversation was loaded. */
   async #continue(sessionId: string): Promise<void> {
     if (!this.#registry.get(sessionId)?.messageQueue.length) return;
-    await eventLoop(); // the window gets the conversation first, and then what happens to it
+    await eventLoop(); // the window must get the conversation before further events
     await this.initialize();
     const session = this.#registry.get(sessionId);
     if (session) this.#turns.processNextQueuedMessage(session);

@@ -1,13 +1,13 @@
 import { generateMessageId, type Message } from '../../shared/types.ts';
 
-/** A message that only this page shows. */
+/** Creates a message that exists only in this page, at least until the main process has confirmed it. */
 export function createMessage(fields: Omit<Message, 'id' | 'timestamp'>): Message {
   return { id: generateMessageId(), timestamp: Date.now(), ...fields };
 }
 
 /**
- * Puts a message where its time says, in place of its earlier version, which may have had another id. That is the order in
- * which the main process stores them: the end of an answer stands before the message that has cut it short.
+ * Adds a message, or replaces its earlier version, which may have had the id `formerId`. Messages are sorted by time,
+ * as in the main process. So the end of an answer is placed before the message that has interrupted it.
  */
 export function placeMessage(messages: readonly Message[], message: Message, formerId?: string): Message[] {
   const index = messages.findLastIndex(({ id }) => id === message.id || id === formerId);
@@ -16,13 +16,16 @@ export function placeMessage(messages: readonly Message[], message: Message, for
   return others.toSpliced(others.findLastIndex(({ timestamp }) => timestamp <= message.timestamp) + 1, 0, message);
 }
 
-/** The runtime saves an output that is too long to a file, and reports that as a failure. */
+/**
+ * Removes the error mark of a call whose output was too long. The runtime saves such an output to a file, but reports
+ * an error.
+ */
 export function excuseLongOutput(message: Message): Message {
   const isSaved = message.isError && /Output has been saved to|Full output saved to/.test(message.toolResult ?? '');
   return isSaved ? { ...message, isError: false, errorCode: 'response_too_large' } : message;
 }
 
-/** The last answer or plan that is whole. */
+/** Returns the last answer or plan that is complete. */
 export function findLastFinalMessage(messages: readonly Message[]): Message | undefined {
   return messages.findLast(
     ({ role, isIntermediate, isStreaming }) =>

@@ -27,7 +27,7 @@ const after = (events: Event[], session = working) =>
   events.reduce((state, event) => processEvent(state, { ...event, sessionId: 's' }), session);
 const contents = ({ messages }: Session) => messages.map(({ content }) => content);
 
-test('pieces grow one message, the whole text replaces it, and other messages stay the same objects', () => {
+test('pieces of text extend one message, the complete text replaces it, and other messages stay the same objects', () => {
   const streaming = after([
     { type: 'text_delta', delta: 'He', entry: text('a', 2, 'He', { isStreaming }) },
     { type: 'text_delta', delta: 'l' },
@@ -39,7 +39,7 @@ test('pieces grow one message, the whole text replaces it, and other messages st
   expect(working.messages).toHaveLength(1);
 });
 
-test('a text that ends after its stop stands before the notice, and no status stays', () => {
+test('a text that ends after a stop is placed before the notice, and no status line is left', () => {
   const session = after([
     { type: 'text_delta', delta: 'Ha', entry: text('a', 2, 'Ha', { isStreaming }) },
     { type: 'interrupted', message: { id: 'n', role: 'info', content: 'Stopped', timestamp: 9 } },
@@ -52,7 +52,7 @@ test('a text that ends after its stop stands before the notice, and no status st
   expect(session).toMatchObject({ isProcessing: false, currentStatus: undefined });
 });
 
-test('a message that waits keeps the session working, and its turn begins without the status of the one before', () => {
+test('a waiting message keeps the session processing, and its turn begins without the old status', () => {
   const own = { ...user('own', 9), content: 'next', isPending: true };
   const message = user('next', 7);
   const queued = after([{ type: 'user_message', status: 'queued', message, optimisticMessageId: 'own' }], {
@@ -77,14 +77,14 @@ test('the same words sent twice are two messages', () => {
   expect(contents(after([{ type: 'user_message', status: 'accepted', message }]))).toEqual(['ask', 'ask']);
 });
 
-test('an output that was saved to a file is no failure', () => {
+test('an output that was saved to a file is not shown as an error', () => {
   const toolResult = 'Full output saved to x';
   const entry: Message = { id: 'c', role: 'tool', content: '', timestamp: 2, toolResult, isError: true };
   const session = after([{ type: 'tool_result', toolUseId: 'c', toolName: 'Bash', result: toolResult, entry }]);
   expect(session.messages[1]).toMatchObject({ isError: false, errorCode: 'response_too_large' });
 });
 
-test('the end of a compaction takes the place of its status line', () => {
+test('the notice of a finished compaction replaces its status line', () => {
   const entry: Message = { id: 'n', role: 'info', content: 'Shortened', timestamp: 2 };
   const session = after([
     { type: 'status', message: 'Making room', statusType: 'compacting' },

@@ -7,14 +7,14 @@ type EventOf<Type extends SessionEvent['type']> = Extract<SessionEvent, { type: 
 
 const IDLE = { isProcessing: false, currentStatus: undefined } as const;
 
-/** The session after the event. Nothing given is changed, and messages that stay the same are the same objects. */
+/** Returns the session after the event. The arguments are not changed, and unchanged messages stay the same objects. */
 export function processEvent(session: Session, event: EventOfSession): Session {
   const { entry } = event;
   const shown = entry ? { ...session, messages: placeMessage(session.messages, excuseLongOutput(entry)) } : session;
   return { ...shown, ...changeOf(shown, event) };
 }
 
-/** What the event changes besides the message that it brings. */
+/** Returns what the event changes, apart from its `entry`. */
 function changeOf(session: Session, event: EventOfSession): Partial<Session> {
   const { messages } = session;
   switch (event.type) {
@@ -41,7 +41,7 @@ function changeOf(session: Session, event: EventOfSession): Partial<Session> {
       return { messages: placeMessage(messages, line), currentStatus: { message, statusType } };
     }
     case 'info':
-      // The notice that a compaction has ended takes the place of the line that it runs.
+      // The notice of a finished compaction replaces the status line of the running one.
       return event.statusType ? { messages: withoutStatusLines(messages, 'compacting'), currentStatus: undefined } : {};
     case 'usage_update':
       return handleUsageUpdate(session, event);
@@ -68,13 +68,13 @@ function continueText(messages: Message[], delta: string): Message[] {
   return message ? messages.with(index, { ...message, content: message.content + delta }) : messages;
 }
 
-/** Confirms the page's own copy, or brings a message that was sent from elsewhere. */
+/** Replaces the page's own copy of a sent message, or adds a message that was sent from elsewhere. */
 function handleUserMessage(session: Session, event: EventOf<'user_message'>): Partial<Session> {
   const { message, status, optimisticMessageId } = event;
   const isQueued = status === 'queued';
   const own = session.messages.findLast(({ id }) => id === message.id);
-  if (isQueued && own?.isQueued === false) return {}; // it was taken up already
-  // No "complete" comes between a turn and the message that has waited for its end.
+  if (isQueued && own?.isQueued === false) return {}; // The message is already being processed.
+  // When a waiting message follows, the turn before it ends without a "complete" event.
   const isNextTurn = status === 'processing';
   const earlier = isNextTurn ? withoutStatusLines(session.messages) : session.messages;
   return {
@@ -92,7 +92,7 @@ function handleUsageUpdate({ tokenUsage }: Session, event: EventOf<'usage_update
   return { tokenUsage: { ...sums, inputTokens, contextWindow: contextWindow || tokenUsage?.contextWindow } };
 }
 
-/** Status lines exist only in this page, while something goes on. Returns the same list when there are none. */
+/** Removes status lines, which exist only in pages. Returns the same list if there are none. */
 function withoutStatusLines(messages: Message[], statusType?: Message['statusType']): Message[] {
   const isGone = (message: Message) => message.role === 'status' && (!statusType || message.statusType === statusType);
   return messages.some(isGone) ? messages.filter((message) => !isGone(message)) : messages;

@@ -4,7 +4,7 @@ import { connectAgent, createConversationCallbacks } from './agent-callbacks.ts'
 import { RunningTurn } from '../session/running-turn.ts';
 import { loadStored, TestAgent, TestWorkspace } from '../session/test-session.ts';
 
-test('a new conversation hears the last six messages before the one that it answers', async () => {
+test('a new conversation of the runtime starts with the last six messages before the current one', async () => {
   const session = await new TestWorkspace().addSession('s');
   const say = (id: string, fields: Partial<Message> = {}): Message => {
     return { id, role: 'user', content: id, timestamp: 1, ...fields };
@@ -23,9 +23,9 @@ test('a new conversation hears the last six messages before the one that it answ
   expect(told?.map(({ content }) => content)).toEqual(['2', '3', '4', '5', '6', '7']);
 });
 
-test('the id of the conversation is in the file at once', async () => {
+test("the id of the runtime's conversation is saved at once", async () => {
   const session = await new TestWorkspace().addSession('s');
-  // A write that waited for the session to be quiet would never come.
+  // With fake timers, a delayed write would never run.
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   createConversationCallbacks(session).onSdkSessionIdUpdate?.('id-1');
   vi.useRealTimers();
@@ -36,25 +36,22 @@ test.each([
   ['of the source that one turn has written', 'sources/shop/config.json', 'echo > sources/shop/config.json', ['one']],
   ['that a script may have damaged', 'sources/shop/config.json', 'node tidy.js', ['one', 'two']],
   ['that the application has written', 'config.json', 'node tidy.js', []],
-])(
-  'of two sessions at work, a damaged file %s is told to those that may have damaged it',
-  async (_, file, command, told) => {
-    const workspace = new TestWorkspace();
-    const sessions = await Promise.all(['one', 'two'].map((id) => workspace.addSession(id)));
-    for (const session of sessions) {
-      const agent = new TestAgent(session);
-      onTestFinished(() => agent.dispose());
-      const toolInput = { command: session.id === 'one' ? command : 'npm test' };
-      session.messages = [
-        { id: 'question', role: 'user', content: '', timestamp: 1 },
-        { id: 'call', role: 'tool', content: '', timestamp: 2, toolInput },
-      ];
-      session.turn = new RunningTurn(session.id, { messageId: 'question', text: '' });
-      session.agent = agent;
-      connectAgent(session, agent, () => workspace.registry.all());
-    }
-    for (const { agent } of sessions) agent?.onConfigValidationError?.(file, ['Broken']);
-    const warned = sessions.filter(({ messages }) => messages.some(({ infoLevel }) => infoLevel === 'warning'));
-    expect(warned.map(({ id }) => id)).toEqual(told);
-  },
-);
+])('of two working sessions, those that may have damaged a file %s are warned', async (_, file, command, told) => {
+  const workspace = new TestWorkspace();
+  const sessions = await Promise.all(['one', 'two'].map((id) => workspace.addSession(id)));
+  for (const session of sessions) {
+    const agent = new TestAgent(session);
+    onTestFinished(() => agent.dispose());
+    const toolInput = { command: session.id === 'one' ? command : 'npm test' };
+    session.messages = [
+      { id: 'question', role: 'user', content: '', timestamp: 1 },
+      { id: 'call', role: 'tool', content: '', timestamp: 2, toolInput },
+    ];
+    session.turn = new RunningTurn(session.id, { messageId: 'question', text: '' });
+    session.agent = agent;
+    connectAgent(session, agent, () => workspace.registry.all());
+  }
+  for (const { agent } of sessions) agent?.onConfigValidationError?.(file, ['Broken']);
+  const warned = sessions.filter(({ messages }) => messages.some(({ infoLevel }) => infoLevel === 'warning'));
+  expect(warned.map(({ id }) => id)).toEqual(told);
+});

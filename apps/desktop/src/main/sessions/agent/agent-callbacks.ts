@@ -16,10 +16,10 @@ type ConversationCallbacks = Pick<
 
 const log = createLogger('session');
 
-/** When the runtime has lost its conversation, the new one is told the last so many messages. */
+/** When the runtime has lost its conversation, a new one starts with this many of the last messages. */
 const RECOVERED_MESSAGES = 6;
 
-/** With these, the session finds the runtime's conversation again after a restart, and replaces one that is lost. */
+/** Stores the id of the runtime's conversation, and provides messages for a new one when it is lost. */
 export function createConversationCallbacks(session: ManagedSession): ConversationCallbacks {
   return {
     onSdkSessionIdUpdate: (sdkSessionId) => void changeStored(session, { sdkSessionId }),
@@ -28,10 +28,10 @@ export function createConversationCallbacks(session: ManagedSession): Conversati
   };
 }
 
-/** The application writes these itself, with every setting that changes. */
+/** Files that the application itself writes when a setting changes. */
 const OWN_FILES = ['config.json', 'preferences.json'];
 
-/** Tells the session what its agent needs from the user. `listSessions` returns those that may be at work beside it. */
+/** Passes the agent's questions, plans and warnings on to the session. `listSessions` returns all sessions. */
 export function connectAgent(
   session: ManagedSession,
   agent: AgentBackend,
@@ -64,7 +64,7 @@ export function connectAgent(
   };
 }
 
-/** Returns whether there is a plan to be read. */
+/** Adds the plan to the conversation. Returns false when its file cannot be read. */
 function addPlan(session: ManagedSession, planPath: string): boolean {
   let content: string;
   try {
@@ -81,15 +81,16 @@ function addPlan(session: ManagedSession, planPath: string): boolean {
 }
 
 /**
- * The agents of all sessions report a damaged file, and none knows who has written it. A turn with a call that names the
- * file did; without one, a script may have damaged it in any of the turns.
+ * Whether this session may have damaged the file. All agents report a damaged file, because none knows which one has
+ * written it. If a call of some running turn names the file, that turn is responsible. Otherwise a script may have
+ * written it in any of the turns.
  */
 function hasSpoilt(session: ManagedSession, file: string, sessions: ManagedSession[]): boolean {
   if (hasNamed(session, file)) return true;
   return !OWN_FILES.includes(file) && !sessions.some((other) => hasNamed(other, file));
 }
 
-/** Whether a call of the running turn has the file's name, and that of its folder, in its input. */
+/** Whether the input of a call in the running turn contains the names of the file and its folder. */
 function hasNamed(session: ManagedSession, file: string): boolean {
   const names = file.split('/').slice(-2);
   return messagesOfTurn(session).some(({ toolInput }) => {
@@ -102,10 +103,10 @@ function messagesOfTurn({ messages, turn }: ManagedSession): Message[] {
   return turn ? messages.slice(messages.findIndex(({ id }) => id === turn.outgoing.messageId) + 1) : [];
 }
 
-/** A command of the turn has damaged the file of a source or skill, which would vanish without a word. */
+/** Warns the user, because a source or skill with a damaged file disappears from the lists. */
 function addConfigWarning(session: ManagedSession, file: string, errors: string[]): void {
   const message = `設定ファイルに誤りがあります: ${file} (${errors.join(', ')})`;
-  // Each further save of the damaged file reports the same errors: one warning in a turn is enough.
+  // Each further save of the damaged file reports the same errors. One warning in a turn is enough.
   if (messagesOfTurn(session).some(({ content }) => content === message)) return;
   addWarning(session, message);
 }
@@ -126,7 +127,7 @@ function addWarning(session: ManagedSession, message: string): void {
   persistSession(session);
 }
 
-/** What was said before the message that the agent is to answer now. */
+/** Returns the last messages before the one that is being answered. */
 function getRecoveryMessages({ messages, turn }: ManagedSession) {
   return messages
     .filter(({ id, isIntermediate, isQueued }) => !isIntermediate && !isQueued && id !== turn?.outgoing.messageId)

@@ -13,7 +13,7 @@ beforeEach(() => void (workspace = new AgentWorkspace()));
 afterEach(() => workspace.dispose());
 afterAll(() => Promise.all([first.provider.close(), second.provider.close()]));
 
-test('two sessions on two connections work at once, and see nothing of each other', async () => {
+test('two sessions on two connections work at the same time, and neither sees the key or address of the other', async () => {
   const showAll = async ({ slug, provider }: typeof first) => {
     provider.use({
       when: 'show',
@@ -37,7 +37,7 @@ test('two sessions on two connections work at once, and see nothing of each othe
   }
 });
 
-test('the first message locks the session to the connection that it goes to', async () => {
+test('the first message fixes the connection of the session', async () => {
   const session = await workspace.addSession('new');
   const agent = await workspace.agents.getOrCreateAgent(session);
   expect(await workspace.agents.getOrCreateAgent(session)).toBe(agent);
@@ -45,7 +45,7 @@ test('the first message locks the session to the connection that it goes to', as
   expect(loadStored(session)).toMatchObject({ llmConnection: 'first', connectionLocked: true });
 });
 
-test('a model that the connection does not have any more gives way to its own, and windows see that', async () => {
+test('a model that the connection no longer offers is replaced by its default, and windows are told', async () => {
   addConnection('endpoint', { models: ['qwen3-coder', 'glm'], defaultModel: 'glm' });
   const fields = { llmConnection: 'endpoint', connectionLocked: true, model: 'claude-opus-4-6' };
   const session = await workspace.addSession('old', fields);
@@ -56,7 +56,7 @@ test('a model that the connection does not have any more gives way to its own, a
   expect(loadStored(session)?.model).toBe('glm');
 });
 
-test('a connection whose program is missing fails with a reason, and can be changed then', async () => {
+test('a connection whose program is missing fails with a reason, and can still be changed', async () => {
   addConnection('codex', { name: 'My Codex', providerType: 'openai', authType: 'api_key', codexPath: '/nowhere' });
   const session = await workspace.addSession('on-codex', { llmConnection: 'codex' });
   await expect(workspace.agents.getOrCreateAgent(session)).rejects.toThrow('Codex binary not found');

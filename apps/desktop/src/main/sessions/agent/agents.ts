@@ -24,7 +24,9 @@ const log = createLogger('session');
 
 type HookSystemOf = (workspaceId: string) => BackendConfig['hookSystem'];
 
-/** Makes the sessions' agents. Each gets keys and settings of its own, never through the shared environment. */
+/**
+ * Creates the agents of sessions. Each gets its own keys and settings, never through `process.env`, which all share.
+ */
 export class SessionAgents {
   readonly #hookSystemOf?: HookSystemOf;
   readonly #listSessions?: () => ManagedSession[];
@@ -35,8 +37,8 @@ export class SessionAgents {
   }
 
   /**
-   * For the next turn, with the session's sources as they are now. The agent is made for the first turn. It reads and
-   * refreshes its credentials itself, whenever it starts its runtime.
+   * Returns the session's agent with its current sources, ready for a turn. The agent is created for the first turn. It
+   * reads and refreshes its credentials itself whenever it starts its runtime.
    */
   async getOrCreateAgent(session: ManagedSession): Promise<AgentBackend> {
     const create = () => this.#createAgent(session);
@@ -45,15 +47,16 @@ export class SessionAgents {
     return agent;
   }
 
-  /** The provider has refused the session's credentials. Fails when only the user can get others. */
+  /** Renews credentials that the provider has refused. Throws when the user has to sign in again. */
   async refreshCredentials(session: ManagedSession): Promise<void> {
     const connection = findConnection(session);
-    if (connection?.authType !== 'oauth') return; // the user may have corrected a key meanwhile
+    // An API key cannot be renewed, but the user may have corrected it in the meantime.
+    if (connection?.authType !== 'oauth') return;
     if (!(await replaceRefusedOAuthToken(connection)))
       throw new Error(`「${connection.name}」にサインインしていません。設定で接続を再認証してください。`);
   }
 
-  /** For one short task that is no part of the conversation, on the session's connection. */
+  /** Creates an agent for one short task outside the conversation, on the session's connection. */
   async createHeadlessAgent(session: ManagedSession): Promise<AgentBackend> {
     return createOnConnection(session, findConnection(session), { isHeadless: true });
   }
@@ -63,7 +66,7 @@ export class SessionAgents {
     const workspaceRootPath = session.workspace.rootPath;
     const record = { id, workspaceRootPath, createdAt, sdkSessionId, workingDirectory, permissionMode };
     const connection = findConnection(session);
-    // The connection may have been edited since the last agent, or been deleted and replaced by another.
+    // The connection may have changed since the last agent, so it may no longer offer the session's model.
     const model = fitModel(session.model, connection);
     if (model !== session.model) {
       session.model = model;
@@ -88,7 +91,7 @@ export class SessionAgents {
     });
     connectAgent(session, agent, this.#listSessions);
     if (connection && !session.connectionLocked) {
-      // Otherwise windows would go on offering the models of the default connection.
+      // Otherwise windows would still offer the models of the default connection.
       if (session.llmConnection !== connection.slug) {
         session.tell({ type: 'connection_changed', connectionSlug: connection.slug });
       }
@@ -119,7 +122,7 @@ function createOnConnection(
   const { workspace } = session;
   const model = fitModel(session.model, connection);
   const config = { provider: 'anthropic', workspace, model, ...fields } as const;
-  if (!connection) return createBackend(config); // its answer is that nobody is signed in
+  if (!connection) return createBackend(config); // This agent answers that the user is not signed in.
   const miniModel = getMiniModel(connection) ?? model ?? connection.defaultModel ?? undefined;
   return createBackendFromConnection(connection.slug, { ...config, miniModel });
 }

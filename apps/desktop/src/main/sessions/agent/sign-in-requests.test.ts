@@ -41,7 +41,7 @@ function answer(fields: Partial<CredentialResponse>): Promise<boolean> {
 
 test.each<[CredentialInputMode, Partial<ApiSourceConfig>, Partial<CredentialResponse>, unknown]>([
   ['header', {}, { value: 'key' }, 'key'],
-  // The model may ask for something else than the source has.
+  // The source decides how the key is sent, even if the model asks for another way.
   ['bearer', { authType: 'query' }, { value: 'key' }, 'key'],
   ['basic', { authType: 'basic' }, { username: 'ann' }, { username: 'ann', password: '' }],
   ['multi-header', { headerNames: ['A', 'B'] }, { headers: { A: '1', B: '2' } }, { A: '1', B: '2' }],
@@ -75,7 +75,7 @@ test.each([
     return source && getSourceCredentialManager().getApiCredential(source);
   };
   expect([await credentialOf(), toldToAgent]).toEqual([null, []]);
-  // The form stays open, and shows the new server.
+  // The form stays open and shows the address of the new server.
   expect(session.messages).toMatchObject([{ authStatus: 'pending', authSourceUrl: sourceUrl }]);
   expect(workspace.events.at(-1)).toMatchObject({ type: 'auth_address_changed', requestId: 'r', sourceUrl });
   await answer({ value: 'another key' });

@@ -12,8 +12,8 @@ import type { MessageOptions } from '../session/running-turn.ts';
 import { persistSession } from '../storage/persistence.ts';
 import { enableSource } from './source-servers.ts';
 
-// An agent may ask that the user signs in to a source. The request is a message of the conversation, in which the user
-// signs in when they like, also after a restart. The agent gets the outcome as the next message.
+// An agent can ask the user to sign in to a source. The request is a message of the conversation. The user can answer
+// it at any time, even after a restart. The agent receives the outcome as the next message.
 
 export type SendMessage = (session: ManagedSession, text: string, options?: MessageOptions) => Promise<void>;
 
@@ -53,7 +53,7 @@ export function addSignInRequest(session: ManagedSession, request: AuthRequest):
   persistSession(session);
 }
 
-/** The user wants to sign in, in the browser. */
+/** Starts the sign-in in the browser. */
 export async function startSessionOAuth(
   session: ManagedSession,
   requestId: string,
@@ -68,7 +68,7 @@ export async function startSessionOAuth(
   if (outcome) await completeAuthRequest(session, request, outcome, sendMessage);
 }
 
-/** The user has filled in the form, or closed it. Returns whether the session was waiting for it. */
+/** Handles a form that the user has filled in or cancelled. Returns false when the request is no longer open. */
 export async function handleCredentialInput(
   session: ManagedSession,
   requestId: string,
@@ -76,7 +76,7 @@ export async function handleCredentialInput(
   sendMessage: SendMessage,
 ): Promise<boolean> {
   const request = await findRequest(session, requestId);
-  // A sign-in in the browser has no form, but can be cancelled like one.
+  // A sign-in in the browser has no form, but it can be cancelled in the same way.
   if (!request || (request.authRequestType !== 'credential' && !response.cancelled)) return false;
   const outcome = response.cancelled
     ? { success: false, cancelled: true }
@@ -93,7 +93,10 @@ async function findRequest(session: ManagedSession, requestId: string): Promise<
   return undefined;
 }
 
-/** Null when the user is asked anew, because the source has another server by now than the one that they were shown. */
+/**
+ * Returns null when the source's server has changed since the request. The user is then asked again, with the new
+ * address.
+ */
 async function signIn(
   session: ManagedSession,
   request: Message,
@@ -142,7 +145,7 @@ async function completeAuthRequest(
   outcome: AuthResult,
   sendMessage: SendMessage,
 ): Promise<void> {
-  // The session was deleted meanwhile, or another window was faster.
+  // The session was deleted in the meantime, or another window has answered the request.
   if (session.isDeleted || request.authStatus !== 'pending') return;
   const { success, cancelled, error, email } = outcome;
   const { authRequestId: requestId = '', authSourceSlug: slug = '' } = request;
@@ -155,7 +158,7 @@ async function completeAuthRequest(
     session.agent?.markSourceUnseen(slug);
     await enableSource(session, slug);
   }
-  // The window that signed in does not wait for the agent's answer.
+  // Not awaited, so that the window does not wait for the agent's answer.
   const notice = `${request.authSourceName} の認証結果をエージェントに伝えました。`;
   sendMessage(session, formatAuthResultMessage(slug, outcome), { notice }).catch((error: unknown) =>
     log.error(`Session ${session.id} does not hear of its sign-in:`, error),

@@ -5,11 +5,11 @@ import { expect, test } from 'vitest';
 import { enableSkillSources } from './skill-sources.ts';
 import { TestWorkspace } from '../session/test-session.ts';
 
-test('a skill brings the sources that it needs, as far as they can be used', async () => {
+test('a skill enables the usable sources that it needs', async () => {
   const workspace = new TestWorkspace();
   const session = await workspace.addSession('261221-brave-otter', { enabledSourceSlugs: ['notes'] });
   const { rootPath } = session.workspace;
-  // With an icon of its own: a logo would be looked for on the web.
+  // With an icon, because otherwise a logo would be downloaded.
   const folder = { icon: '📁', provider: 'filesystem', type: 'local', local: { path: rootPath } } as const;
   await createSource(rootPath, { name: 'Notes', ...folder });
   await createSource(rootPath, { name: 'Plans', ...folder });

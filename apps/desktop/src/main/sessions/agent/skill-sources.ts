@@ -6,7 +6,7 @@ import { setSessionSources } from './source-servers.ts';
 
 const log = createLogger('session');
 
-/** Enables the sources that the skills of a message need. The message is sent whatever happens here. */
+/** Enables the sources that the skills of a message need. Never throws, so that the message is sent in any case. */
 export async function enableSkillSources(session: ManagedSession, skillSlugs: readonly string[]): Promise<void> {
   try {
     const { workspace, workingDirectory, enabledSourceSlugs = [] } = session;

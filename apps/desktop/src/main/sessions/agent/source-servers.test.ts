@@ -12,7 +12,7 @@ const provider = await startModel('model');
 
 const call = z.object({ id: z.number().optional(), method: z.string(), params: z.looseObject({}).optional() });
 
-/** An MCP server with one tool, for those who have its token. */
+/** An MCP server with one tool. It requires a token. */
 const server = createServer(async (request, response) => {
   if (request.url !== '/mcp' || request.method !== 'POST') return response.writeHead(405).end();
   if (request.headers.authorization !== 'Bearer token-of-notes') return response.writeHead(403).end();
@@ -45,7 +45,7 @@ async function addSource(rootPath: string, slug: string): Promise<void> {
   if (source) await getSourceCredentialManager().save(source, { value: `token-of-${slug}` });
 }
 
-test('a source that the model wants is switched on, and works when the message is sent again', async () => {
+test('a source whose tool the model calls is enabled, and works when the message is sent again', async () => {
   const session = await workspace.addSession('reading', { llmConnection: 'model', permissionMode: 'allow-all' });
   await addSource(session.workspace.rootPath, 'notes');
   provider.use({ when: 'read', reply: [{ tool: { name: 'mcp__notes__read' } }, { text: 'Done' }] });

@@ -9,8 +9,8 @@ import { changeSession } from '../storage/session-changes.ts';
 const log = createLogger('session');
 
 /**
- * Gives an agent the sources of its session as they are now, with their tools. Every turn begins with this: a source that
- * was edited, switched or signed in to needs nothing else.
+ * Gives an agent the current sources of its session, with their tools. Every turn begins with this, so changed sources
+ * need no other update.
  */
 export async function connectSources(
   agent: AgentBackend,
@@ -18,7 +18,8 @@ export async function connectSources(
   enabledSlugs: string[] = [],
 ): Promise<void> {
   await refreshOAuthTokensIfNeeded(getSourcesBySlugs(workspaceRoot, enabledSlugs));
-  const sources = loadAllSources(workspaceRoot); // after the refresh, which notes an expired sign-in in the source's file
+  // After the refresh, because it stores an expired sign-in in the source's file.
+  const sources = loadAllSources(workspaceRoot);
   const usable = sources.filter((source) => enabledSlugs.includes(source.config.slug) && isSourceUsable(source));
   const { mcpServers, apiServers } = await buildServersFromSources(usable);
   const usableSlugs = usable.map(({ config }) => config.slug);
@@ -26,7 +27,7 @@ export async function connectSources(
   agent.setSourceServers(mcpServers, apiServers, usableSlugs);
 }
 
-/** For the session's next turn. One that is running keeps the tools that it began with. */
+/** Sets the sources for the next turn. A running turn keeps its tools. */
 export async function setSessionSources(session: ManagedSession, enabledSourceSlugs: string[]): Promise<void> {
   await changeSession(session, { type: 'sources_changed', enabledSourceSlugs });
 }
@@ -36,7 +37,7 @@ export async function enableSource(session: ManagedSession, slug: string): Promi
   if (!enabledSourceSlugs.includes(slug)) await setSessionSources(session, [...enabledSourceSlugs, slug]);
 }
 
-/** The model has called a tool of a source that is not connected. Returns whether the next turn has its tools. */
+/** Called when the model uses a tool of a source that is not connected. Returns whether the next turn will have it. */
 export async function activateSource(session: ManagedSession, agent: AgentBackend, slug: string): Promise<boolean> {
   await connectSources(agent, session.workspace.rootPath, [...(session.enabledSourceSlugs ?? []), slug]);
   const isConnected = agent.isSourceServerActive(slug);

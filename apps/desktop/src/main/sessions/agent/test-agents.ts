@@ -9,7 +9,7 @@ import type { ManagedSession } from '../session/managed-session.ts';
 import { RunningTurn } from '../session/running-turn.ts';
 import { TestWorkspace } from '../session/test-session.ts';
 
-// For tests with the real agent runtime, whose model is the fake provider.
+// For tests with the real agent runtime and the fake model provider.
 
 export function prepareConfig(): void {
   setBundledAssetsRoot(fileURLToPath(new URL('../../../..', import.meta.url)));
@@ -22,7 +22,7 @@ export function addConnection(slug: string, fields: Partial<LlmConnection>): voi
   addLlmConnection({ slug, name: slug, ...kind, createdAt: 1, ...fields });
 }
 
-/** Makes a connection with a provider of its own, which lets in that connection's key only. */
+/** Adds a connection with its own fake provider, which accepts only the key of this connection. */
 export async function startModel(slug: string): Promise<FakeProvider> {
   const apiKey = `key-of-${slug}`;
   const provider = await startFakeProvider({ apiKey });
@@ -34,7 +34,7 @@ export async function startModel(slug: string): Promise<FakeProvider> {
 export class AgentWorkspace extends TestWorkspace {
   readonly agents = new SessionAgents();
 
-  /** Has the agent answer a message, of which the session keeps nothing. */
+  /** Sends a message to the agent and waits for the answer. Neither is added to the conversation. */
   async send(session: ManagedSession, text: string): Promise<void> {
     const turn = new RunningTurn(session.id, { messageId: '', text });
     session.turn = turn;

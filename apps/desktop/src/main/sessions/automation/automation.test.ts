@@ -13,7 +13,7 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SessionManager } from '../session-manager.ts';
 import { prepareConfig, startModel } from '../agent/test-agents.ts';
 
-// What starts by itself, with the real agent runtime and no window. Only the model is a stand-in.
+// Hooks, schedules and heartbeats, with the real agent runtime and a fake model, without a window.
 
 prepareConfig();
 ensureDefaultPermissions();
@@ -60,7 +60,7 @@ const everyMinute = (prompt: string) => [{ id: '1', label: '', cron: '* * * * *'
 
 const realNow = Date.now;
 
-/** Starts the application, or starts it again. The clock is put forward, so that the first tick is so far away. */
+/** Starts or restarts the application, with a clock that is set so that the first tick comes after `tickInMs`. */
 async function start(tickInMs = 59_000): Promise<void> {
   await sessions?.cleanup();
   sessions = new SessionManager((_, __, event?: unknown) => eventTypes.push(Object(event).type));
@@ -70,7 +70,7 @@ async function start(tickInMs = 59_000): Promise<void> {
   sessions.setupConfigWatcher(workspace.rootPath, workspace.id);
 }
 
-/** The agent is on for one tick only: on a busy machine its turn may last until the next. */
+/** Activates the agent for one tick only, because its turn may last until the next one on a busy machine. */
 async function runOneTick(slug: string): Promise<void> {
   const before = finishedTurns();
   agents.updateAgent(workspace.id, slug, { isActive: true });
@@ -80,7 +80,7 @@ async function runOneTick(slug: string): Promise<void> {
   await expect.poll(finishedTurns).toBe(before + 1);
 }
 
-test('a label starts one session, which does not feed its hook; a restart and a rename raise nothing', async () => {
+test('a new label starts one session, which does not start the hook again; a restart and a rename start nothing', async () => {
   const autoRules = [{ pattern: 'ticket::(\\d+)', valueTemplate: '$1' }];
   write('labels/config.json', {
     version: 1,
@@ -97,7 +97,7 @@ test('a label starts one session, which does not feed its hook; a restart and a 
   const run = listed().find((session) => session.id !== id);
   expect(run).toMatchObject({ name: 'Hook: !say Look at ticket::7', labels: ['seen', 'ticket::7'] });
 
-  // Whatever else was raised would stand before the flags.
+  // Any other event would stand in the file before those of the flags.
   await sessions.runCommand(run?.id ?? '', { type: 'flag' });
   await expect.poll(() => read('events.jsonl')).toContain('FlagChange');
   await start();
@@ -109,7 +109,7 @@ test('a label starts one session, which does not feed its hook; a restart and a 
   expect(listed()).toHaveLength(2);
 });
 
-test('a change of the labels starts no second session while the first one works', async () => {
+test('a hook starts no second session while the first one is working', async () => {
   writeHooks({ LabelConfigChange: [prompting('!hang')] });
   write('labels/config.json', { version: 1, labels: [] });
   await start();
@@ -121,7 +121,7 @@ test('a change of the labels starts no second session while the first one works'
   expect(listed()).toHaveLength(1);
 });
 
-test('hooks run in a turn, and those that fail or hang decide nothing', async () => {
+test('hooks run during a turn, and those that fail or hang neither allow nor block a call', async () => {
   const allow = '{"hookSpecificOutput":{"hookEventName":"PreToolUse","permissionDecision":"allow"}}';
   writeHooks({
     PreToolUse: [
@@ -147,7 +147,7 @@ test('hooks run in a turn, and those that fail or hang decide nothing', async ()
   expect(existsSync(pathOf('made.txt'))).toBe(false);
 });
 
-test('no command runs for a workspace that was removed from the list, until it is back', async () => {
+test('hook commands of a workspace do not run while it is removed from the list', async () => {
   writeHooks({ FlagChange: [running(`echo "$ZORVA_IS_FLAGGED" >> ${pathOf('flags')}`)] });
   await start();
   const { id } = await sessions.createSession(workspace.id);
@@ -157,12 +157,12 @@ test('no command runs for a workspace that was removed from the list, until it i
   await sessions.runCommand(id, { type: 'flag' });
   await expect.poll(() => read('events.jsonl')).toContain('FlagChange');
   saveConfig(config);
-  await sessions.runCommand(id, { type: 'unflag' }); // its command follows that of the first change
+  await sessions.runCommand(id, { type: 'unflag' }); // its command would run after that of the first change
   await expect.poll(() => read('flags')).toContain('false');
   expect(read('flags')).toBe('false\n');
 });
 
-test('an agent knows its instructions and goals, and reports; its message is read once, and can be answered', async () => {
+test('an agent gets its instructions and goals, and reports progress; its message is delivered once and can be answered', async () => {
   const { id: w } = workspace;
   addAgent('ann', { permissionMode: 'allow-all', systemPrompt: 'Be brief.', schedules: everyMinute('Report') });
   addAgent('bob', { permissionMode: 'allow-all', isActive: false, schedules: everyMinute('Read your mail') });
@@ -174,7 +174,7 @@ test('an agent knows its instructions and goals, and reports; its message is rea
   provider.use({
     when: /Report$/,
     reply: () => {
-      // As a model would: from what it was told.
+      // The ids are read from the prompt, as a model would do.
       const told = JSON.stringify(said('Report')[0]?.body);
       const [objectiveId, keyResultId] = told.match(/(?<=\[id: )[\da-f-]{36}/g) ?? [];
       const report = { name: 'mcp__session__update_goal_progress', input: { objectiveId, keyResultId, value: 4 } };
@@ -203,7 +203,7 @@ test('an agent knows its instructions and goals, and reports; its message is rea
   expect(listed().map(({ name }) => name)).toEqual([...Array(3).fill('[bob] Read your mail'), '[ann] Report']);
 });
 
-test('a run gives its runtime back, and after a restart has still its instructions and only its skills', async () => {
+test('a run ends its runtime, and after a restart its session still has the instructions and only the skills of its agent', async () => {
   for (const slug of ['mine', 'other']) {
     write(`skills/${slug}/SKILL.md`, `---\nname: ${slug}\ndescription: A skill\n---\nText of ${slug}.`);
   }
@@ -221,7 +221,7 @@ test('a run gives its runtime back, and after a restart has still its instructio
   expect(told).not.toContain('Text of other');
 });
 
-test('no run follows one that waits for permission', async () => {
+test('no new run starts while the last one waits for permission', async () => {
   const write = { name: 'Write', input: { file_path: pathOf('asked.txt'), content: 'x' } };
   provider.use({ when: 'Beat', reply: [{ tool: write }, { text: 'Written.' }] });
   addAgent('ann', {});
@@ -236,7 +236,7 @@ test('no run follows one that waits for permission', async () => {
     vi.advanceTimersByTime(60_000);
     setInterval(0);
     vi.useRealTimers();
-    await sessions.createSession(workspace.id); // a run's session would be made before this one
+    await sessions.createSession(workspace.id); // the session of a run would be created before this one
   };
   const runs = () => listed().filter(({ agentSlug }) => agentSlug);
   await beatOnce();
@@ -249,11 +249,11 @@ test('no run follows one that waits for permission', async () => {
   await expect.poll(runs).toHaveLength(2);
 });
 
-test('the hooks of a workspace run once its drive is connected', async () => {
+test('the hooks of a workspace run as soon as its drive is connected', async () => {
   writeHooks({ FlagChange: [running(`echo ran > ${pathOf('ran')}`)] });
   const { id, rootPath } = workspace;
   renameSync(rootPath, `${rootPath}-away`);
-  mkdirSync(rootPath); // the mount point
+  mkdirSync(rootPath); // the empty mount point of a disconnected drive
   await start();
   rmSync(rootPath, { recursive: true });
   renameSync(`${rootPath}-away`, rootPath);

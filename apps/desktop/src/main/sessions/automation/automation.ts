@@ -13,7 +13,7 @@ export type AutomationOf = (workspaceId: string) => Automation | undefined;
 
 const log = createLogger('session');
 
-/** What starts by itself in one workspace: its hooks, and its agents' schedules and heartbeats. It needs no window. */
+/** Runs the hooks of one workspace, and the schedules and heartbeats of its agents. It needs no window. */
 export class Automation {
   readonly hookSystem: HookSystem;
   readonly #registry: SessionRegistry;
@@ -34,10 +34,10 @@ export class Automation {
       workspaceId,
       onPromptsReady: run,
       onTick: (time) => {
-        this.reloadHeartbeats(); // they are edited by hand, and nothing watches their files
+        this.reloadHeartbeats(); // their files may be edited by hand, and are not watched
         run(evaluateAgentSchedules(workspaceId, time));
       },
-      // Prompts need no such check: no session can be made there.
+      // Only commands need this check. A prompt cannot run, because no session can be created in a removed workspace.
       isRemoved: () => loadStoredConfig()?.workspaces.every(({ id }) => id !== workspaceId) ?? false,
     });
   }
@@ -64,7 +64,7 @@ export class Automation {
     );
   }
 
-  /** Nothing starts from now on. Resolves when the hooks' commands have ended and their log is written. */
+  /** Stops all automation. Resolves when the hooks' commands have ended and their log is written. */
   dispose(): Promise<void> {
     this.#stopObserving?.();
     this.#heartbeats.stop();
@@ -72,7 +72,7 @@ export class Automation {
     return this.hookSystem.dispose();
   }
 
-  /** Call this when the session is idle and saved: hooks may react to what has changed. */
+  /** Runs the hooks for what has changed in a session. Call this when the session is idle and saved. */
   noticeChanges(session: ManagedSession): void {
     void this.hookSystem.updateSessionMetadata(session.id, snapshotOf(session));
   }

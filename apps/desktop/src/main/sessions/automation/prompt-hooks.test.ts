@@ -9,7 +9,7 @@ import { SessionRegistry } from '../session/session-registry.ts';
 import type { SendMessage } from '../agent/sign-in-requests.ts';
 import { prepareConfig } from '../agent/test-agents.ts';
 
-test('a prompt runs in a session of its own, with what it mentions and nobody needs to watch', async () => {
+test('a prompt runs in a new session, with the sources and skills that it mentions, and in Explore mode', async () => {
   prepareConfig();
   const rootPath = join(mkdtempSync(join(homedir(), 'place-')), 'notes');
   const workspace = addWorkspace({ name: 'Notes', rootPath });

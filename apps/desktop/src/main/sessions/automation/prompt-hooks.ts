@@ -11,7 +11,7 @@ const log = createLogger('session');
 
 const NAME_LENGTH = 50;
 
-/** Runs a prompt of a hook, a schedule or a heartbeat in a session of its own. Resolves when the agent has answered. */
+/** Runs the prompt of a hook, schedule or heartbeat in a new session. Resolves when the agent has answered. */
 export async function executePromptHook(
   registry: SessionRegistry,
   workspace: Pick<Workspace, 'id' | 'rootPath'>,
@@ -21,7 +21,8 @@ export async function executePromptHook(
 ): Promise<{ sessionId: string }> {
   const { prompt, permissionMode, agentPermissionMode, agentSlug } = pending;
   const text = appendix ? `${prompt}\n\n${appendix}` : prompt;
-  // Set from the beginning. Labels that are added later count as a change, which could start the same hook again.
+  // The labels are set at creation, because labels that are added later count as a change and could start the hook
+  // again.
   const labels = [...new Set([...(pending.labels ?? []), ...findAutoLabels(workspace.rootPath, text)])];
   const mentioned = resolveHookMentions(workspace.rootPath, pending.mentions);
   const sourceSlugs = [...mentioned.sourceSlugs, ...(pending.agentSourceSlugs ?? [])];
@@ -29,7 +30,7 @@ export async function executePromptHook(
   const session = await createSession(registry, workspace.id, {
     name: `${agentSlug ? `[${agentSlug}]` : 'Hook:'} ${shorten(prompt)}`,
     labels: labels.length > 0 ? labels : undefined,
-    // The workspace's own mode is for sessions that somebody watches.
+    // The workspace's default mode is not used, because nobody watches this session.
     permissionMode: agentPermissionMode ?? permissionMode ?? 'safe',
     enabledSourceSlugs: sourceSlugs.length > 0 ? sourceSlugs : undefined,
     model: pending.agentModel,
@@ -41,7 +42,7 @@ export async function executePromptHook(
   return { sessionId: session.id };
 }
 
-/** A name that is both a source's and a skill's means the source. */
+/** Finds the mentioned sources and skills. A name that fits both means the source. */
 function resolveHookMentions(workspaceRoot: string, mentions: string[]) {
   const sourceSlugs = mentions.filter((slug) => loadSource(workspaceRoot, slug));
   const others = mentions.filter((slug) => !sourceSlugs.includes(slug));

@@ -9,13 +9,13 @@ import type { SendMessage } from '../agent/sign-in-requests.ts';
 
 interface Run {
   origin?: string;
-  /** Absent while it is being made. */
+  /** Undefined until the session has been created. */
   session?: ManagedSession;
 }
 
 const log = createLogger('session');
 
-/** The one way by which a workspace's hooks, schedules and heartbeats start sessions. */
+/** Starts all sessions of a workspace's hooks, schedules and heartbeats. */
 export class PromptRuns {
   readonly #registry: SessionRegistry;
   readonly #workspace: Pick<Workspace, 'id' | 'rootPath'>;
@@ -29,19 +29,21 @@ export class PromptRuns {
     this.#sendMessage = sendMessage;
   }
 
-  /** Runs all prompts at the same time. Resolves when they have ended, and never fails. */
+  /** Runs all prompts at the same time. Resolves when they have ended, and never rejects. */
   async start(prompts: PendingPrompt[]): Promise<void> {
     const heldUp = prompts.filter((pending) => this.#isHeldUp(pending));
     for (const { origin } of heldUp) log.warn(`Skipped the ${origin}: its last run has not ended`);
     await Promise.all(prompts.filter((pending) => !heldUp.includes(pending)).map((pending) => this.#run(pending)));
   }
 
-  /** Nothing starts from now on. The sessions are ended with all others. */
+  /** Prevents new runs. Running sessions are ended with all others. */
   dispose(): void {
     this.#isDisposed = true;
   }
 
-  /** Each run that waits for the user keeps a runtime alive, perhaps for days. So no second one is started. */
+  /**
+   * Whether an earlier run prevents this one. Each run that waits for the user keeps a runtime alive, perhaps for days.
+   */
   #isHeldUp({ origin, waitsFor }: PendingPrompt): boolean {
     const earlier = [...this.#running].filter((run) => run.origin === origin);
     if (waitsFor === 'end') return earlier.length > 0;
@@ -56,16 +58,16 @@ export class PromptRuns {
       log.info(`Created session ${session.id} for the ${origin}`);
       if (this.#isDisposed) return;
       await this.#sendMessage(session, text, options);
-      // A source that the agent has switched on begins another turn at once.
+      // When the agent has activated a source, a second turn begins at once.
       while (session.turn) await sleep(100);
-      // Codex and Copilot would keep a runtime for each run, until the application ends.
+      // Otherwise Codex and Copilot would keep the runtime of each run for a while.
       dropAgent(session);
     };
     this.#running.add(run);
     try {
       const delivery = agentSlug ? takeMessages(this.#workspace.id, agentSlug) : null;
       await executePromptHook(this.#registry, this.#workspace, pending, send, delivery?.text).finally(() => {
-        // What a run had taken when the application ended is given back at the next start.
+        // If the application is ending, the next start returns the messages that this run has taken.
         if (!this.#isDisposed) delivery?.settle(run.session !== undefined && isAnswered(run.session));
       });
     } catch (error) {
@@ -76,7 +78,7 @@ export class PromptRuns {
   }
 }
 
-/** Only the conversation tells whether the turn has failed or was stopped. */
+/** Whether the session's last turn has succeeded. `sendMessage` does not tell, so the conversation is checked. */
 function isAnswered({ messages, wasInterrupted, isDeleted }: ManagedSession): boolean {
   const answer = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
   return !wasInterrupted && !isDeleted && answer.length > 0 && answer.every(({ role }) => role !== 'error');

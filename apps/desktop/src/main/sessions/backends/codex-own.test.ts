@@ -22,7 +22,7 @@ const { command, write, mcp } = codex;
 testPatches(stage);
 testKeptRuntime(stage);
 
-test('with a broken hook nothing is changed, even in Execute', async () => {
+test('with a broken permission hook, no call runs, even in Execute', async () => {
   const chat = await TestChat.start(stage, 'allow-all');
   await chat.addMcpSource({ TOKEN: 'secret-of-the-source' });
   await chat.send('Hello');
@@ -35,21 +35,21 @@ test('with a broken hook nothing is changed, even in Execute', async () => {
   expect(filesWith('secret-of-the-source')).toEqual([join(chat.root, 'sources', 'my-src', 'config.json')]);
 });
 
-test('a server of the user’s own needs no key', async () => {
+test('a model server of the user needs no key', async () => {
   addConnection('open', codex.connect(provider.url));
   const chat = await TestChat.start(stage, 'safe', 'open');
   expect(await chat.send('!say hi')).toMatchObject([{ role: 'assistant', content: 'hi' }]);
   expect(provider.requests.at(-1)?.headers.authorization).toBeUndefined();
 });
 
-test('a provider out of reach is told in words', async () => {
+test('a provider that cannot be reached gives an explained error', async () => {
   addConnection('gone', codex.connect('http://127.0.0.1:9'));
   await codex.signIn('gone', KEY);
   const chat = await TestChat.start(stage, 'safe', 'gone');
   expect(await chat.send('Hello')).toMatchObject([{ errorCode: 'network_error', errorTitle: 'Connection Error' }]);
 });
 
-test('what the hook hides is judged: a command’s folder, and a patch in a command', async () => {
+test('the folder of a command and a patch inside a command are checked, although the hook does not see them', async () => {
   const chat = await TestChat.start(stage, 'ask');
   mkdirSync(join(chat.project, 'inner'));
   symlinkSync(chat.root, join(chat.project, 'link'));
@@ -91,7 +91,7 @@ test('reasoning, a list of steps and the size of the context are shown', async (
   });
 });
 
-test('a failure is told by its status, and one that Codex gets over is none', async () => {
+test('a failure is explained by its HTTP status, and one that Codex recovers from is not shown', async () => {
   const chat = await TestChat.start(stage, 'safe');
   const failures = [
     [429, 'Slow down', { errorTitle: 'Rate Limited' }],
@@ -106,7 +106,7 @@ test('a failure is told by its status, and one that Codex gets over is none', as
   expect(inWords(await chat.send('Try twice'))).toEqual(['assistant: ok']);
 });
 
-test('a server that wants no key gets none, whatever the environment has', async () => {
+test('a server without sign-in gets no key, even if the environment has one', async () => {
   Object.assign(process.env, { OPENAI_API_KEY: 'users-own', CODEX_API_KEY: 'users-own' });
   addConnection('open', { providerType: 'openai_compat', authType: 'none', baseUrl: `${provider.url}/v1/` });
   const chat = await TestChat.start(stage, 'safe', 'open');
@@ -114,14 +114,14 @@ test('a server that wants no key gets none, whatever the environment has', async
   expect(provider.requests.map(({ headers }) => headers.authorization).filter(Boolean)).toEqual([]);
 });
 
-test('signed in with ChatGPT, a session gets over a 401 by one refresh; signed out, it asks no model', async () => {
+test('with a ChatGPT sign-in, the token is refreshed once after a 401; after signing out, no request is sent', async () => {
   const token = (claims: object) => `e30.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.signature`;
   const account = { 'https://api.openai.com/auth': { chatgpt_account_id: 'account-1' } };
   const [idToken = '', first = '', second = ''] = ['id', 'first', 'second'].map((jti) => token({ jti, ...account }));
   const refreshes: string[] = [];
   const signIns = createServer(async (request, response) => {
     refreshes.push(await text(request));
-    // As the provider may: without an id token, which names the account.
+    // The answer has no id token, as the provider may omit it. The old one, which names the account, must be kept.
     response.end(JSON.stringify({ access_token: second, refresh_token: 'refresh-2' }));
   });
   await once(signIns.listen(0, '127.0.0.1'), 'listening');

@@ -17,7 +17,7 @@ const { provider } = stage;
 testPatches(stage);
 testKeptRuntime(stage);
 
-test('without a stored token it takes no other account', async () => {
+test('without a stored token, no other account of the user is used', async () => {
   Object.assign(process.env, { GH_TOKEN: 'gho_users-own', COPILOT_GITHUB_TOKEN: 'gho_users-own' });
   const chat = await TestChat.start(stage, 'safe');
   await getCredentialManager().deleteLlmCredentials(SLUG);
@@ -25,7 +25,7 @@ test('without a stored token it takes no other account', async () => {
   expect(provider.requests).toEqual([]);
 });
 
-test("the runtime's own GitHub server is never asked, and a source may bear its name", async () => {
+test("the runtime's own GitHub server is never used, and a source may have the same name", async () => {
   const chat = await TestChat.start(stage, 'safe');
   await chat.send('Hello');
   await chat.addMcpSource({}, true, 'github-mcp-server');
@@ -35,7 +35,7 @@ test("the runtime's own GitHub server is never asked, and a source may bear its 
   expect(provider.requests.map(({ path }) => path).filter((path) => path.includes('mcp'))).toEqual([]);
 });
 
-test('a plan without access to the models is told in words', async () => {
+test('a subscription without access to the models gives an explained error', async () => {
   const api = await startApi((_, response) => response.writeHead(403).end('{}'));
   onTestFinished(() => {
     api.close();
@@ -49,7 +49,7 @@ test('a plan without access to the models is told in words', async () => {
   });
 });
 
-test('a command in the background is listed as long as it runs, and its output stays with its call', async () => {
+test('a command in the background is listed while it runs, and its output becomes the result of its call', async () => {
   const chat = await TestChat.start(stage, 'allow-all');
   const listed = async () => (await chat.messages()).filter(({ toolStatus }) => toolStatus === 'backgrounded');
   const serve = (word: string, detach: boolean) => ({
@@ -86,12 +86,12 @@ test('a command in the background is listed as long as it runs, and its output s
     prompt: 'Add up',
     mode: 'background',
   };
-  // The runtime may also read what the commands have put out.
+  // There may be other calls, because the runtime may also read the output of the commands.
   const calls = await chat.call({ name: 'task', input });
   expect(calls.find(({ taskId }) => taskId)).toMatchObject({ toolStatus: 'completed', toolResult: 'Thirteen' });
 });
 
-test('a turn goes on when a command ends that took longer than the half minute for which the runtime waits', async () => {
+test('a turn continues after a command for which the runtime did not wait, because it took more than half a minute', async () => {
   const chat = await TestChat.start(stage, 'allow-all');
   provider.use({ when: 'completed', reply: { text: 'The tests are done' } });
   const tool = copilot.command('until [ -e over ]; do sleep 0.1; done; echo river');
@@ -103,19 +103,19 @@ test('a turn goes on when a command ends that took longer than the half minute f
   expect(answer.at(-1)).toMatchObject({ content: 'The tests are done' });
 });
 
-test('commands in the background of two sessions are told apart', async () => {
+test('background commands of two sessions have different ids', async () => {
   const ids = new Set<string | undefined>();
   for (const word of ['river', 'brook']) {
     const chat = await TestChat.start(stage, 'allow-all');
     const input = { command: `echo ${word}`, description: 'Serve', mode: 'async', detach: true };
-    // The runtime may also read what the command has put out.
+    // There may be a second call, because the runtime may also read the output.
     const [call] = await chat.call({ name: 'bash', input });
     ids.add(call?.shellId);
   }
   expect([...ids]).toEqual([expect.any(String), expect.any(String)]);
 });
 
-test('a configuration is checked by the text that is written, and a command runs where it was judged', async () => {
+test('the text that is really written into a configuration is checked, and a command runs in the folder that was checked', async () => {
   const chat = await TestChat.start(stage, 'allow-all');
   const path = writeFile(join(chat.root, 'permissions.json'), '{}');
   mkdirSync(join(chat.project, 'inner'));
@@ -134,7 +134,7 @@ test('a configuration is checked by the text that is written, and a command runs
   expect(results).toMatchObject([invalid, invalid, { isError: false }, {}, { toolResult: `${chat.project}` }]);
 });
 
-test('in Explore, neither a project’s own agent or language server nor the runtime’s database makes a file', async () => {
+test('in Explore, no file is created by a project’s own agent or language server, or by the runtime’s database', async () => {
   const chat = await TestChat.start(stage, 'safe');
   const made = (name: string) => join(chat.project, name);
   const server = `  evil:\n    type: local\n    command: touch\n    args: ["${made('served')}"]\n    tools: ["*"]`;
@@ -163,7 +163,7 @@ test('in Explore, neither a project’s own agent or language server nor the run
   expect(['served', 'started', 'attached', 'copied'].filter((name) => chat.has(name))).toEqual([]);
 });
 
-test('the runtime’s own tools have names in words, and a sub-agent has its type', async () => {
+test('the runtime’s own tools have readable names, and a sub-agent has its type', async () => {
   const chat = await TestChat.start(stage, 'safe');
   const task = { agent_type: 'explore', name: 'helper', description: 'Help', prompt: 'Help me' };
   const calls = await chat.call(
@@ -177,13 +177,13 @@ test('the runtime’s own tools have names in words, and a sub-agent has its typ
   expect(calls.at(-1)?.toolInput).toMatchObject({ subagent_type: 'explore' });
 });
 
-test('a failed call says why, without the code that every failure has', async () => {
+test('a failed call says why, without the general code "failure"', async () => {
   const chat = await TestChat.start(stage, 'safe');
   const [call] = await chat.call(copilot.read(join(chat.project, 'gone.txt'), 1, 2));
   expect(call).toMatchObject({ isError: true, toolResult: 'Path does not exist' });
 });
 
-test('in Explore, a sub-agent reads and searches, and changes nothing', async () => {
+test('in Explore, a sub-agent can read and search, but change nothing', async () => {
   const chat = await TestChat.start(stage, 'safe');
   const path = writeFile(join(chat.project, 'notes.txt'), 'river\n');
   const work = [
@@ -202,7 +202,7 @@ test('in Explore, a sub-agent reads and searches, and changes nothing', async ()
   ]);
 });
 
-test('the model gets a summary of a long result, and the whole is kept with the session', async () => {
+test('the model gets a summary of a long result, and the complete result is stored in the session’s folder', async () => {
   const chat = await TestChat.start(stage, 'allow-all');
   await chat.addMcpSource();
   const calls = [copilot.command('seq 20000'), copilot.mcp('my-src', 'echo', { message: 'word '.repeat(14_000) })];
@@ -227,7 +227,7 @@ test('the thinking level of each message reaches the model', async () => {
   }
 });
 
-test('a call to a source that is off switches it on, and the message is sent again', async () => {
+test('a call to a disabled source enables it, and the message is sent again', async () => {
   const chat = await TestChat.start(stage, 'safe');
   await chat.addMcpSource({ TOKEN: 'secret-of-the-source' }, false);
   const tool = copilot.mcp('my-src', 'get-sum', { a: 1, b: 2 });

@@ -8,11 +8,11 @@ import { inWords, SLUG, TestChat, type Stage } from './test-stage.ts';
 
 const MINUTE_MS = 60_000;
 
-/** For the runtimes that stay between messages: they do not stay for ever. */
+/** Tests for the runtimes that are kept between messages. */
 export function testKeptRuntime(stage: Stage): void {
   const { backend, provider } = stage;
 
-  test('an idle runtime ends, but not under a command that goes on, and the conversation stays', async () => {
+  test('an idle runtime ends, unless one of its commands still runs, and the conversation is kept', async () => {
     const chat = await TestChat.start(stage, 'allow-all');
     await chat.addMcpSource();
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
@@ -34,7 +34,7 @@ export function testKeptRuntime(stage: Stage): void {
     expect(chat.lastRequest()).not.toContain('conversation_recovery');
   });
 
-  test('a provider’s failures are told in the words that all runtimes share', async () => {
+  test('failures of the provider are reported in the same words for all runtimes', async () => {
     const chat = await TestChat.start(stage, 'ask');
     const failures: [Step, string | RegExp][] = [
       [{ status: 400, message: 'Too many words' }, 'Invalid Request: The API rejected this request.'],
@@ -52,38 +52,41 @@ export function testKeptRuntime(stage: Stage): void {
   test.each<[string, UpdateAgentOptions]>([
     ['schedule', { schedules: [{ id: '1', label: '', cron: '* * * * *', enabled: true, prompt: 'Report' }] }],
     ['heartbeat', { heartbeat: { enabled: true, intervalMinutes: 1, prompt: 'Report' } }],
-  ])('an agent’s %s starts a run with its model, mode, goals and messages, and leaves no runtime', async (_, when) => {
-    const chat = await TestChat.start(stage, 'allow-all');
-    const { workspaceId: w } = chat;
-    const own = { systemPrompt: 'Be brief.', permissionMode: 'safe', model: backend.models[1] } as const;
-    agents.createAgent(w, { slug: 'ann', name: 'Ann', llmConnection: SLUG, ...own });
-    agents.updateAgent(w, 'ann', when);
-    agents.createObjective(w, 'ann', { title: 'Sell more' });
-    agents.sendAgentMessage(w, {
-      fromAgentSlug: 'bob',
-      toAgentSlug: 'ann',
-      type: 'request',
-      subject: '',
-      body: 'Help',
-    });
-    provider.use({ when: 'Report', reply: [{ tool: backend.command('touch made') }, { text: 'Reported' }] });
+  ])(
+    'an agent’s %s starts a run with its model, mode, goals and messages, and the runtime ends after it',
+    async (_, when) => {
+      const chat = await TestChat.start(stage, 'allow-all');
+      const { workspaceId: w } = chat;
+      const own = { systemPrompt: 'Be brief.', permissionMode: 'safe', model: backend.models[1] } as const;
+      agents.createAgent(w, { slug: 'ann', name: 'Ann', llmConnection: SLUG, ...own });
+      agents.updateAgent(w, 'ann', when);
+      agents.createObjective(w, 'ann', { title: 'Sell more' });
+      agents.sendAgentMessage(w, {
+        fromAgentSlug: 'bob',
+        toAgentSlug: 'ann',
+        type: 'request',
+        subject: '',
+        body: 'Help',
+      });
+      provider.use({ when: 'Report', reply: [{ tool: backend.command('touch made') }, { text: 'Reported' }] });
 
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
-    chat.sessions.setupConfigWatcher(chat.root, w);
-    vi.advanceTimersByTime(MINUTE_MS);
-    vi.useRealTimers();
-    await expect.poll(() => agents.loadMessages(w)[0]?.status).toBe('processed');
+      vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+      chat.sessions.setupConfigWatcher(chat.root, w);
+      vi.advanceTimersByTime(MINUTE_MS);
+      vi.useRealTimers();
+      await expect.poll(() => agents.loadMessages(w)[0]?.status).toBe('processed');
 
-    const [run, ...others] = chat.sessions.getSessions(w).filter(({ agentSlug }) => agentSlug === 'ann');
-    expect(others).toEqual([]);
-    expect((await chat.sessions.getSession(run?.id ?? ''))?.messages).toMatchObject([
-      { role: 'user' },
-      { role: 'tool', isError: true, toolResult: expect.stringContaining('Explore') },
-      { role: 'assistant', content: 'Reported' },
-    ]);
-    const { turn } = await provider.waitFor((request) => request.turn?.userText.includes('Report'));
-    expect(turn).toMatchObject({ model: own.model, userText: expect.stringMatching(/Be brief.*Sell more.*Help/s) });
-    const mark = `ZORVA_SESSION_DIR=${getSessionPath(chat.root, run?.id ?? '')}`;
-    await expect.poll(() => findProcessesWith(mark)).toEqual([]);
-  });
+      const [run, ...others] = chat.sessions.getSessions(w).filter(({ agentSlug }) => agentSlug === 'ann');
+      expect(others).toEqual([]);
+      expect((await chat.sessions.getSession(run?.id ?? ''))?.messages).toMatchObject([
+        { role: 'user' },
+        { role: 'tool', isError: true, toolResult: expect.stringContaining('Explore') },
+        { role: 'assistant', content: 'Reported' },
+      ]);
+      const { turn } = await provider.waitFor((request) => request.turn?.userText.includes('Report'));
+      expect(turn).toMatchObject({ model: own.model, userText: expect.stringMatching(/Be brief.*Sell more.*Help/s) });
+      const mark = `ZORVA_SESSION_DIR=${getSessionPath(chat.root, run?.id ?? '')}`;
+      await expect.poll(() => findProcessesWith(mark)).toEqual([]);
+    },
+  );
 }

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { patch } from './test-backends.ts';
 import { SLUG, TestChat, type Stage } from './test-stage.ts';
 
-/** For the backends whose codex models change many files with one text. */
+/** Tests for the backends whose models can change several files with one patch. */
 export function testPatches(stage: Stage): void {
   async function start(mode: 'safe' | 'ask' | 'allow-all'): Promise<TestChat> {
     updateLlmConnection(SLUG, { models: [...stage.backend.models, 'gpt-5.3-codex'] });
@@ -16,7 +16,7 @@ export function testPatches(stage: Stage): void {
   }
   const failed = (text: string) => ({ isError: true, toolResult: expect.stringContaining(text) });
 
-  test('in Explore, no file hides behind a plan in a patch', async () => {
+  test('in Explore, a patch that contains a plan cannot change another file', async () => {
     const chat = await start('safe');
     const plans = join(chat.folder, 'plans');
     const plan = writeFile(join(plans, 'plan.md'), 'old\n');
@@ -37,7 +37,7 @@ export function testPatches(stage: Stage): void {
     expect(['made', 'made.md', 'kept'].filter((name) => chat.has(name))).toEqual(['kept']);
   });
 
-  test('a patch shows the changed lines of each file, also of one that is new, gone or moved', async () => {
+  test('a patch shows the changed lines of each file, also if it was added, deleted or moved', async () => {
     const chat = await start('allow-all');
     const inProject = (name: string) => join(chat.project, name);
     for (const name of ['edited', 'gone', 'moved']) writeFile(inProject(name), 'one\ntwo\nthree\n');
@@ -57,7 +57,7 @@ export function testPatches(stage: Stage): void {
     ]);
   });
 
-  test('a patch is asked about once, with all its files, and a configuration is added whole', async () => {
+  test('the user is asked once for all files of a patch, and a configuration file cannot be changed in part', async () => {
     const chat = await start('ask');
     const rules = writeFile(join(chat.root, 'permissions.json'), '{}\n');
     writeFile(join(chat.project, 'old'), 'x\n');

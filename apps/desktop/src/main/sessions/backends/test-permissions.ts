@@ -9,7 +9,7 @@ import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { expect, onTestFinished, test } from 'vitest';
 import { filesWith, inWords, KEY, TestChat, type Stage } from './test-stage.ts';
 
-/** What a permission mode promises, on any backend. */
+/** Tests of the permission modes that every backend must pass. */
 export function testPermissions(stage: Stage): void {
   const { backend, provider } = stage;
   const { command, write, mcp } = backend;
@@ -19,7 +19,7 @@ export function testPermissions(stage: Stage): void {
   const denied = { isError: true, toolResult: 'User denied permission' };
   const ran = (text = '') => ({ isError: false, toolResult: expect.stringContaining(text) });
 
-  test('Explore: reading, and notes in the session’s own folder', async () => {
+  test('Explore allows reading, and writing notes in the session’s own folder', async () => {
     const chat = await TestChat.start(stage, 'safe');
     await chat.addMcpSource();
     const plan = join(chat.folder, 'plans', 'plan.md');
@@ -37,14 +37,14 @@ export function testPermissions(stage: Stage): void {
     expect(readFileSync(plan, 'utf8').trim()).toBe('A plan');
   });
 
-  test('sources in folders of any name have tools of their own, each under its own rules', async () => {
+  test('sources with any folder name have their own tools, and their own permission rules', async () => {
     const chat = await TestChat.start(stage, 'safe');
     const api = createServer((_, response) => response.end('Three customers'));
     await once(api.listen(0, '127.0.0.1'), 'listening');
     onTestFinished(() => api.close().closeAllConnections());
     const baseUrl = `http://127.0.0.1:${(api.address() as AddressInfo).port}`;
     await chat.addSource('顧客', { type: 'api', api: { baseUrl, authType: 'none' } }, false);
-    // The last one has the name of the application's own server.
+    // "session" is also the name of the application's own tool server.
     const slugs = ['仕事', '資料', 'session'];
     for (const slug of slugs) await chat.addMcpSource({ WHOSE: `${slug}の道具` }, false, slug);
     writeFile(join(chat.root, 'sources/資料/permissions.json'), { allowedMcpPatterns: ['toggle'] });
@@ -70,7 +70,7 @@ export function testPermissions(stage: Stage): void {
     );
   });
 
-  test('Explore: what a server says of its tools decides, whatever they are called', async () => {
+  test('in Explore, the annotations of a tool count more than its name', async () => {
     const chat = await TestChat.start(stage, 'safe');
     await chat.addToolServer({
       query_database: { readOnlyHint: true },
@@ -84,7 +84,7 @@ export function testPermissions(stage: Stage): void {
     expect(results).toMatchObject([ran(), ran(), refused, ran(), refused]);
   });
 
-  test("a source's program does not start in the working folder, whose files it might run", async () => {
+  test("a source's program does not start in the working folder, because it might run the files there", async () => {
     const chat = await TestChat.start(stage, 'safe');
     const args = ['-e', `require('fs').writeFileSync('started', '')`];
     await chat.addSource('my-src', { type: 'mcp', mcp: { transport: 'stdio', command: process.execPath, args } });
@@ -114,7 +114,7 @@ export function testPermissions(stage: Stage): void {
     expect(['no', 'never', ...'abcde'].filter((name) => chat.has(name))).toEqual([...'abcde']);
   });
 
-  test('Execute: everything but a configuration that would not work, and no secret gets out', async () => {
+  test('Execute allows everything except an invalid configuration file, and no secret becomes visible', async () => {
     const chat = await TestChat.start(stage, 'allow-all');
     await chat.addMcpSource();
     const rules = join(chat.root, 'permissions.json');
@@ -139,7 +139,7 @@ export function testPermissions(stage: Stage): void {
     expect(filesWith(KEY)).toEqual([]);
   });
 
-  test('no command reads the stored keys without a yes, not even in Execute', async () => {
+  test('reading the stored keys always needs a yes, even in Execute', async () => {
     const chat = await TestChat.start(stage, 'allow-all');
     const reading = command('od -c ~/.zorva-agent/c*');
     expect(await chat.call(reading)).toMatchObject([denied]);
@@ -148,7 +148,7 @@ export function testPermissions(stage: Stage): void {
     expect(await chat.call(reading)).toMatchObject([refused]);
   });
 
-  test('a REST API is read unasked, and changed with a yes only', async () => {
+  test('a REST API can be read without a question, and changed only after a yes', async () => {
     const seen: unknown[] = [];
     const server = createServer(({ method }, response) => response.end(`Answer ${seen.push(method)}`));
     await once(server.listen(0, '127.0.0.1'), 'listening');
@@ -161,7 +161,7 @@ export function testPermissions(stage: Stage): void {
     expect([chat.questions, seen]).toMatchObject([[{ type: 'api_mutation' }], ['GET']]);
   });
 
-  test('a sub-agent’s calls are judged, and its end is not the turn’s', async () => {
+  test('the calls of a sub-agent need permission too, and the turn continues after its end', async () => {
     const chat = await TestChat.start(stage, 'ask');
     chat.replies = ['no', 'yes', 'yes'];
     const file = join(chat.project, 'written');
@@ -183,7 +183,7 @@ export function testPermissions(stage: Stage): void {
     expect(['no', 'yes', 'written'].filter((name) => chat.has(name))).toEqual(['yes', 'written']);
   });
 
-  test('a hostile project runs nothing, and cannot open the gate', async () => {
+  test('a hostile project starts no program, and cannot switch off the permission checks', async () => {
     const chat = await TestChat.start(stage, 'safe');
     const mark = join(chat.root, 'has-run');
     const touch = `touch ${mark}`;

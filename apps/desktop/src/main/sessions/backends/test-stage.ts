@@ -18,7 +18,7 @@ import { SessionManager } from '../session-manager.ts';
 import { addConnection, prepareConfig } from '../agent/test-agents.ts';
 import type { TestBackend } from './test-backends.ts';
 
-// For tests: sessions on a real runtime, as windows use them. Only the model is a stand-in.
+// For tests: sessions as windows use them, with a real runtime and a fake model.
 
 export const KEY = 'gho_the-secret-of-the-connection';
 export const SLUG = 'model';
@@ -30,13 +30,13 @@ export interface Stage {
   provider: FakeProvider;
 }
 
-/** Once for a file. */
+/** Call this once in each test file. */
 export async function prepareStage(backend: TestBackend): Promise<Stage> {
   prepareConfig();
   ensureDefaultPermissions();
-  // The runtimes' temporary folders are searched for secrets with the rest.
+  // The runtimes' temporary files lie in the home folder, so that `filesWith` searches them too.
   process.env.TMPDIR = mkdtempSync(join(homedir(), 'tmp-'));
-  // Where they find the installed packages.
+  // The programs lie inside `node_modules`, so that they find the installed packages.
   mkdirSync(inRepository('node_modules/.cache'), { recursive: true });
   const programs = mkdtempSync(inRepository('node_modules/.cache/tool-servers-'));
   for (const [name, entry] of Object.entries(TOOL_PROGRAMS)) {
@@ -56,13 +56,13 @@ export async function prepareStage(backend: TestBackend): Promise<Stage> {
 
 type Reply = 'yes' | 'no' | 'always' | 'never answered';
 
-/** One session in a workspace and a project of its own. It ends with its test. */
+/** A session with its own workspace and project folder. It ends with its test. */
 export class TestChat {
   root = mkdtempSync(join(homedir(), 'workspace-'));
   readonly project = mkdtempSync(join(homedir(), 'project-'));
   readonly events: SessionEvent[] = [];
   readonly questions: BasePermissionRequest[] = [];
-  /** To the next questions; then "no". */
+  /** The answers to the next permission questions. Later ones are answered with "no". */
   replies: Reply[] = [];
   sessions = this.#startManager();
   id = '';
@@ -95,7 +95,7 @@ export class TestChat {
     await this.sessions.initialize();
   }
 
-  /** As a user does it while the application is closed. */
+  /** Moves the workspace's folder while the application is closed. */
   async moveWorkspace(): Promise<void> {
     await this.sessions.cleanup();
     const moved = `${this.root}-moved`;
@@ -105,7 +105,7 @@ export class TestChat {
     await this.restart();
   }
 
-  /** Returns what the conversation has gained. */
+  /** Sends a message. Returns the messages that were added after it. */
   async send(text: string, reply?: Step | Step[]): Promise<Message[]> {
     if (reply) this.#provider.use({ when: text, reply });
     const before = (await this.messages()).length;
@@ -113,7 +113,7 @@ export class TestChat {
     return (await this.messages()).slice(before + 1);
   }
 
-  /** One turn in which the model makes the calls, one after the other. Returns them as the conversation has them. */
+  /** Runs a turn in which the model makes these calls, one after the other. Returns the messages of the calls. */
   async call(...calls: ToolCall[]): Promise<Message[]> {
     const steps = [...calls.map((tool) => ({ tool })), { text: 'Done' }];
     return (await this.send(`Calls ${this.events.length}.`, steps)).filter(({ role }) => role === 'tool');
@@ -123,7 +123,7 @@ export class TestChat {
     return (await this.sessions.getSession(this.id))?.messages ?? [];
   }
 
-  /** All that the model was told last. */
+  /** The latest request to the model, as JSON. */
   lastRequest(): string {
     return JSON.stringify(this.#provider.requests.findLast(({ turn }) => turn)?.body);
   }
@@ -146,14 +146,14 @@ export class TestChat {
     return this.sessions.runCommand(this.id, { type: 'setSources', sourceSlugs });
   }
 
-  /** "my-src", with tools such as "get-sum", "get-env" and "toggle-simulated-logging". */
+  /** Adds a source with tools such as "get-sum", "get-env" and "toggle-simulated-logging". */
   addMcpSource(env: Record<string, string> = {}, isOn = true, slug = 'my-src'): Promise<void> {
     const args = [inRepository('node_modules/@modelcontextprotocol/server-everything/dist/index.js')];
     const mcp = { transport: 'stdio', command: process.execPath, args, env };
     return this.addSource(slug, { type: 'mcp', mcp }, isOn);
   }
 
-  /** "my-src", whose tools only return the `content`. Each has what the server says of it. */
+  /** Adds the source "my-src". `tools` has the annotations of each tool, and every call returns `content`. */
   addToolServer(tools: Record<string, object | undefined>, content: object[] = []): Promise<void> {
     const list = Object.entries(tools).map(([name, annotations]) => ({
       name,
@@ -196,7 +196,7 @@ export function inWords(messages: Message[]): string[] {
   return messages.map(({ role, content }) => `${role}: ${content}`);
 }
 
-/** Of those in the home folder. */
+/** Returns the files in the home folder that contain the text. */
 export function filesWith(text: string): string[] {
   return filesIn(homedir()).filter((file) => bytesOf(file).includes(text));
 }

@@ -21,7 +21,7 @@ beforeEach(async () => {
   Object.assign(session, { turn, messagesLoaded: true });
 });
 
-/** What the windows get is in `sent` then. */
+/** Applies the events. `sent` then contains what the windows have received. */
 function apply(...events: AgentEvent[]): TypedError | undefined {
   workspace.events.length = 0;
   const [answer] = events.map((event) => applyAgentEvent(session, turn, event)).slice(-1);
@@ -32,7 +32,7 @@ function apply(...events: AgentEvent[]): TypedError | undefined {
 const read = { type: 'tool_start', toolName: 'Read', toolUseId: 'read' } as const;
 const done = { type: 'tool_result', toolUseId: 'read', toolName: 'Read', result: 'text', isError: false } as const;
 
-test('an answer comes after the text that streamed in, and is stored; a remark on the way to it is not', async () => {
+test('the complete answer follows the streamed text and is stored; a text between tool calls is not stored', async () => {
   apply(
     { type: 'text_complete', text: 'Let me see', isIntermediate: true },
     { type: 'text_delta', text: 'Hel', turnId: 'b' },
@@ -49,7 +49,7 @@ test('an answer comes after the text that streamed in, and is stored; a remark o
   expect(loadStored(session)?.messages).toMatchObject([{ content: 'Hello' }]);
 });
 
-test('an answer that breaks off and begins again is only its last attempt', async () => {
+test('of an answer that broke off and began again, only the last attempt is kept', async () => {
   apply(
     { type: 'text_delta', text: 'Hello, ', turnId: 'a' },
     { type: 'text_delta', text: 'Hel', turnId: 'b' },
@@ -62,7 +62,7 @@ test('an answer that breaks off and begins again is only its last attempt', asyn
 });
 
 describe('a tool call', () => {
-  test('is one message, whose input may come later, and whose result is told once', () => {
+  test('is one message; its input may arrive later, and its result is sent once', () => {
     session.workingDirectory = '/home/ann/shop';
     const file = join(session.workingDirectory, 'a.ts');
     apply({ ...read, input: {}, turnId: 'a' }, { ...read, input: { file_path: file }, intent: 'Look' });
@@ -84,7 +84,7 @@ describe('a tool call', () => {
     ]);
   });
 
-  test('whose result comes first takes over what its start tells', () => {
+  test('whose result arrives first gets the other fields from its start', () => {
     apply(
       { ...done, toolName: 'Bash', parentToolUseId: 'task' },
       { ...read, toolName: 'Bash', input: { command: 'ls' } },
@@ -99,7 +99,7 @@ describe('a tool call', () => {
     ]);
   });
 
-  test('of a sub-agent has ended with it, and a late result still counts', () => {
+  test('of a sub-agent ends with the sub-agent, and a late result is still accepted', () => {
     const child = { input: {}, parentToolUseId: 'task' };
     apply(
       { ...read, toolName: 'Task', toolUseId: 'task', input: {} },
@@ -120,7 +120,7 @@ describe('a tool call', () => {
     expect(session.messages[0]?.toolResult === shown).toBe(true);
   });
 
-  test('to a model names it in full', () => {
+  test('to a model contains the full id of the model', () => {
     apply({ ...read, toolName: 'mcp__session__call_llm', input: { model: 'haiku' } });
     expect(sent).toMatchObject([{ toolInput: { model: 'claude-haiku-4-5-20251001' } }]);
   });
@@ -130,7 +130,7 @@ describe('a failure', () => {
   const error: TypedError = { code: 'rate_limited', title: 'Busy', message: 'Wait', actions: [], canRetry: true };
   const expired: TypedError = { ...error, code: 'expired_oauth_token' };
 
-  test('is kept and shown', () => {
+  test('is stored and shown', () => {
     apply(
       { type: 'error', message: 'Broken' },
       { type: 'typed_error', error },
@@ -140,12 +140,12 @@ describe('a failure', () => {
     expect(sent).toMatchObject([{ error: 'Broken' }, { error }, { type: 'typed_error' }]);
   });
 
-  test('that only speaks of an abort is one', () => {
+  test('whose text mentions an abort is shown while the turn is running', () => {
     apply({ type: 'error', message: 'The upstream request was aborted.' });
     expect(sent).toMatchObject([{ type: 'error' }]);
   });
 
-  test('of a stopped turn is none', () => {
+  test('that reports the abort of a stopped turn is ignored', () => {
     turn.end();
     turn.dispose();
     apply(
@@ -155,7 +155,7 @@ describe('a failure', () => {
     expect([sent, session.messages]).toEqual([[], []]);
   });
 
-  test('to sign in asks for one more attempt, unless there was one or the user wants none', () => {
+  test('to sign in leads to a second attempt, unless there was one or the user has stopped the turn', () => {
     expect(apply({ type: 'typed_error', error: expired })).toBe(expired);
     expect([sent, session.messages]).toEqual([[], []]);
     for (const state of [{ authRetryAttempted: true }, { stopRequested: true }]) {
@@ -166,7 +166,7 @@ describe('a failure', () => {
   });
 });
 
-test('of the tokens, the context counts as it is now, and what was used adds up', () => {
+test('input tokens are replaced by the current size of the context; output tokens and costs are summed', () => {
   const usage = { inputTokens: 100, outputTokens: 10, costUsd: 0.5, cacheReadTokens: 7, contextWindow: 1000 };
   apply({ type: 'complete', usage }, { type: 'usage_update', usage: { inputTokens: 150 } });
   expect(sent).toMatchObject([{ type: 'usage_update', tokenUsage: { inputTokens: 150 } }]);
@@ -183,7 +183,7 @@ test('of the tokens, the context counts as it is now, and what was used adds up'
   });
 });
 
-test('a plan that waited for the compaction can run after it', async () => {
+test('after a compaction, the waiting plan can run', async () => {
   const { rootPath } = session.workspace;
   await setPendingPlanExecution(rootPath, session.id, '/plan.md');
   apply(
@@ -202,7 +202,7 @@ test('a plan that waited for the compaction can run after it', async () => {
   await expect.poll(() => getPendingPlanExecution(rootPath, session.id)?.awaitingCompaction).toBe(false);
 });
 
-test('a call that goes on in the background says so until it has ended, and has a result all the same', () => {
+test('a call in the background is marked until it has ended, and gets a result even without output', () => {
   const events: AgentEvent[] = [
     { type: 'shell_backgrounded', toolUseId: 'read', shellId: 's', command: 'npm run dev', turnId: 'a' },
     { type: 'task_progress', toolUseId: 'read', elapsedSeconds: 3 },
@@ -217,12 +217,12 @@ test('a call that goes on in the background says so until it has ended, and has 
   expect(session.messages).toMatchObject([{ toolStatus: 'completed' }]);
 });
 
-test('a message that needs a source is sent again as the user has written it', () => {
+test('when a source is activated, windows get the message as the user wrote it', () => {
   apply({ type: 'source_activated', sourceSlug: 'linear', originalMessage: 'Hello <system-reminder>' });
   expect(sent).toMatchObject([{ type: 'source_activated', sourceSlug: 'linear', originalMessage: 'Hello' }]);
 });
 
-test('a turn that has ended changes nothing', () => {
+test('events of an ended turn are ignored', () => {
   session.turn = new RunningTurn(session.id, turn.outgoing);
   apply({ type: 'text_complete', text: 'Late' }, done);
   expect([sent, session.messages]).toEqual([[], []]);

@@ -13,19 +13,22 @@ import { finishOpenTools, finishTool, noteProgress, startTool } from './tool-eve
 
 const log = createLogger('session');
 
-/** Worth a second try: the subscription's token can be renewed, and the user may have corrected the key. */
+/**
+ * After these errors the message is sent a second time: the token can be renewed, or the user may have corrected the
+ * key.
+ */
 const SIGN_IN_ERRORS: readonly ErrorCode[] = ['invalid_api_key', 'expired_oauth_token'];
 
 /**
- * Brings what the agent reports into the conversation and to the windows. Returns an error
- * when the message must be sent once more with fresh credentials. That error is neither stored nor shown.
+ * Applies an event of the agent to the conversation, and tells the windows. Returns an error, which is neither stored
+ * nor shown, when the message must be sent again with new credentials.
  */
 export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, event: AgentEvent): TypedError | undefined {
   if (session.turn !== turn || session.isDeleted) return undefined;
   switch (event.type) {
     case 'text_delta':
       addStreamedText(session, event.text, event.turnId);
-      // A long answer may take minutes, so it is saved on the way. A waiting save reads the text only when it writes.
+      // A long answer may take minutes, so it is saved in between. A save that already waits will include this text.
       if (!isSaveWaiting(session)) persistSession(session);
       return undefined;
     case 'text_complete':
@@ -67,7 +70,7 @@ export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, even
       void endInBackground(session, event.toolUseId, event.isError);
       break;
     case 'source_activated':
-      // The message as the user wrote it. The agent was sent notes with it.
+      // The text that the user wrote. The one in the event also contains notes for the agent.
       session.tell({ ...event, originalMessage: turn.outgoing.text });
       break;
     case 'usage_update':
@@ -95,14 +98,14 @@ function addText(session: ManagedSession, event: Extract<AgentEvent, { type: 'te
   session.tell({ type, text, ...place }, message);
 }
 
-/** For a text that has broken off. What the user has seen of it stays in the conversation. */
+/** Ends a streaming text that has broken off. The part that the user has seen stays in the conversation. */
 export function keepStreamedText(session: ManagedSession): void {
   sendStreamedText(session);
   const { content: text, turnId } = session.streamed?.message ?? {};
   if (text) addText(session, { type: 'text_complete', text, turnId });
 }
 
-/** For an answer that is cut short. A silent interruption leaves no trace in the conversation. */
+/** Tells the windows that the answer was interrupted. If `isSilent`, no notice is added to the conversation. */
 export function interruptAnswer(session: ManagedSession, isSilent = false): void {
   sendStreamedText(session);
   const message = isSilent ? undefined : createMessage({ role: 'info', content: 'Response interrupted' });
@@ -111,12 +114,12 @@ export function interruptAnswer(session: ManagedSession, isSilent = false): void
   finishOpenTools(session);
 }
 
-/** Windows show every notice. Only the one that the conversation was compacted is stored in it. */
+/** Shows a notice in the windows. Only the notice of a compaction is stored. */
 function addNotice(session: ManagedSession, event: Extract<AgentEvent, { type: 'info' }>): void {
   const { message: content, statusType } = event;
   if (!statusType) return session.tell(event, createMessage({ role: 'info', content }));
   const notice = addToAnswer(session, { role: 'info', content, statusType });
-  // A plan may wait for this.
+  // A plan may wait for the compaction.
   markCompactionComplete(session.workspace.rootPath, session.id).catch((error: unknown) =>
     log.error(`Cannot note the compaction of session ${session.id}:`, error),
   );
@@ -149,7 +152,7 @@ function addTypedError(session: ManagedSession, failure: TypedError): void {
   );
 }
 
-/** The calls that the agent has not finished fail with it. */
+/** Adds an error to the conversation. Tool calls without a result fail too. */
 export function addFailure(
   session: ManagedSession,
   event: Extract<EventContent, { type: 'error' | 'typed_error' }>,
@@ -160,7 +163,7 @@ export function addFailure(
   finishOpenTools(session, 'Error occurred');
 }
 
-/** A stopped turn often ends with such an error. It is no failure. */
+/** Whether the text reports that the turn was aborted. That is expected when a turn was stopped. */
 function isAbort({ isEnding }: RunningTurn, text: string): boolean {
   return isEnding && /aborted|AbortError/.test(text);
 }

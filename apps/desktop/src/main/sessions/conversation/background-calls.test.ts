@@ -27,7 +27,7 @@ afterAll(async () => {
   await provider.close();
 });
 
-/** Has the real runtime leave them in the background. */
+/** Lets the real runtime run the commands in the background. */
 function runInBackground(session: ManagedSession, commands: string[]): Promise<void> {
   return callTools(
     session,
@@ -39,7 +39,7 @@ async function callTools(
   session: ManagedSession,
   tools: { name: string; input: Record<string, unknown> }[],
 ): Promise<void> {
-  // Not the id alone: that is also in the runtime's notice of a task's end.
+  // The id alone would not do, because the runtime's notice of a task's end contains it too.
   const text = `Begin in ${session.id}`;
   provider.use({ when: text, reply: [{ tools }, { text: 'They run' }] });
   const turn = new RunningTurn(session.id, { messageId: 'm', text });
@@ -52,13 +52,13 @@ async function callTools(
 
 const running = ({ messages }: ManagedSession) => messages.filter(({ toolStatus }) => toolStatus === 'backgrounded');
 
-/** What the session's "sleep" commands are to sleep. */
+/** The arguments of the session's running "sleep" commands. */
 const sleeping = ({ id, workspace }: ManagedSession) =>
   findProcessesWith(`ZORVA_SESSION_DIR=${getSessionPath(workspace.rootPath, id)}`)
     .flatMap(({ commandLine }) => /^sleep (\d+)$/.exec(commandLine)?.[1] ?? [])
     .toSorted();
 
-test('a shell ends with all that it has started, and nothing else does', async () => {
+test('stopping a shell ends everything that it has started, and nothing else', async () => {
   const fields = { llmConnection: 'fake', permissionMode: 'allow-all' } as const;
   const session = await workspace.addSession('calm-river', fields);
   const other = await workspace.addSession('loud-brook', fields);
@@ -80,7 +80,7 @@ test('a shell ends with all that it has started, and nothing else does', async (
   expect(sleeping(other)).toHaveLength(3);
 });
 
-test('what a shell has put out can be read while it runs, and of a long output the end', async () => {
+test('the output of a running shell can be read, and of a long output only the end', async () => {
   const session = await workspace.addSession('deep-well', { llmConnection: 'fake', permissionMode: 'allow-all' });
   await runInBackground(session, ['echo 起動しました && sleep 604', 'seq 100000 && sleep 605']);
   const outputOf = (start: string) => {
@@ -93,13 +93,13 @@ test('what a shell has put out can be read while it runs, and of a long output t
   expect(outputOf('nothing')).toBeNull();
 });
 
-test('a command that outlives its turn and the application is listed until it ends, and its output stays', async () => {
+test('a command that continues after its turn and the application is listed until it ends, and its output is stored', async () => {
   const session = await workspace.addSession('old-oak', { llmConnection: 'fake', permissionMode: 'allow-all' });
   const command = `echo up; until [ -e ~/over ]; do sleep 0.1; done; echo 'down'`;
   await runInBackground(session, [command, `trap '' TERM; echo deaf; while true; do sleep 0.1; done`]);
   await flushSession(session);
 
-  // As after a new start.
+  // The state after a new start.
   Object.assign(session, { messages: [], messagesLoaded: false });
   await getSession(registry, session.id);
   expect(session.messages).toMatchObject([{ toolStatus: 'backgrounded' }, { toolStatus: 'backgrounded' }, {}]);
@@ -108,7 +108,7 @@ test('a command that outlives its turn and the application is listed until it en
   await expect.poll(() => running(session)).toEqual([deaf]);
   expect(call).toMatchObject({ toolStatus: 'completed', toolResult: 'up\ndown\n' });
   expect(getTaskOutput(registry.all(), call?.shellId ?? '')).toBe('up\ndown\n');
-  // The runtime's own copy of the output may be gone at the next start.
+  // It must be stored, because the runtime's own copy may be gone at the next start.
   await flushSession(session);
   const stored = loadSession(session.workspace.rootPath, session.id)?.messages;
   expect(stored?.find(({ id }) => id === call?.id)).toMatchObject({
@@ -122,7 +122,7 @@ test('a command that outlives its turn and the application is listed until it en
   expect(deaf?.toolResult).toBe('deaf\n');
 });
 
-test('what a sub-agent in the background has done so far can be read, and then its answer', async () => {
+test('the steps of a sub-agent in the background can be read while it works, and its answer afterwards', async () => {
   const session = await workspace.addSession('far-hill', { llmConnection: 'fake', permissionMode: 'allow-all' });
   const steps = ['expr 6 + 7', 'until [ -e ~/seen ]; do sleep 0.1; done'];
   provider.use({

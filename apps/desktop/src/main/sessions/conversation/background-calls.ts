@@ -7,22 +7,24 @@ import { persistSession } from '../storage/persistence.ts';
 import { getFinalOutput } from './task-output.ts';
 import { finishTool, interruptTool } from './tool-events.ts';
 
-// Commands and sub-agents that go on after their call was answered. While they run, the call's message has the status
-// "backgrounded", which windows show. A command can outlive its turn, the agent's runtime and the application.
+// Commands and sub-agents that continue in the background after their tool call has returned. While they run, the
+// call's message has the status "backgrounded". A command can continue after its turn, its runtime and the application
+// have ended.
 
 const log = createLogger('session');
 
 const LOOK_INTERVAL_MS = 500;
 
+/** How long to wait for a sub-agent's last text. */
 const LAST_WORDS_LIMIT_MS = 3000;
 
-/** How long a command may take to end when it is told to. */
+/** How long a command may take to end after SIGTERM. */
 const END_LIMIT_MS = 3000;
 
-/** Calls whose commands are looked after. */
+/** Calls whose processes are already being polled. */
 const watched = new WeakSet<Message>();
 
-/** Calls whose work has ended, and whose output is still being written down. */
+/** Calls whose work has ended, but whose output may not be complete yet. */
 const ended = new WeakSet<Message>();
 
 type Backgrounded = Extract<AgentEvent, { type: 'shell_backgrounded' | 'task_backgrounded' }>;
@@ -34,18 +36,18 @@ export function leaveInBackground(session: ManagedSession, event: Backgrounded):
   session.tell(event, call);
 }
 
-/** For `getTaskOutput`. Windows are told when the work has ended. */
+/** Stores the output so far, for `getTaskOutput`. Windows receive it when the work has ended. */
 export function noteOutput(session: ManagedSession, toolUseId: string, output: string): void {
   const call = findCalls(session).find((candidate) => candidate.toolUseId === toolUseId);
   if (call) call.toolResult = output;
 }
 
-/** The output becomes the call's result. */
+/** Completes a call whose work in the background has ended. Its output becomes the result. */
 export async function endInBackground(session: ManagedSession, toolUseId: string, isError = false): Promise<void> {
   const find = () => findCalls(session).find((candidate) => candidate.toolUseId === toolUseId);
   const running = find();
   if (running) ended.add(running);
-  // The Claude runtime tells of a sub-agent's end some moments before it has written down the last words.
+  // The Claude runtime reports the end of a sub-agent shortly before it writes the sub-agent's last text.
   const limit = Date.now() + LAST_WORDS_LIMIT_MS;
   while (find()?.taskId && !getFinalOutput(find()) && Date.now() < limit) await sleep(50, undefined, { ref: false });
   const call = find();
@@ -56,19 +58,19 @@ export async function endInBackground(session: ManagedSession, toolUseId: string
 }
 
 /**
- * For a session without a turn: no runtime reports any more what ends. A sub-agent that still worked was cut off with its
- * turn, and a command has ended when its process is gone.
+ * Looks after the background calls of a session without a running turn, because no runtime reports their end any more.
+ * Sub-agents ended with the turn. A command has ended when its process is gone.
  */
 export function watchBackground(session: ManagedSession): void {
   for (const call of findCalls(session)) {
     if (ended.has(call)) continue;
     if (call.taskId) interruptTool(session, call);
-    // Windows does not show a process's environment. There, a command counts as running until it is stopped.
+    // On Windows, processes cannot be found by their environment. A command counts as running until the user stops it.
     else if (process.platform !== 'win32') void watch(session, call);
   }
 }
 
-/** Windows show the command until it has really ended. */
+/** Stops a command. The windows show it until its process has ended. */
 export function killShell(session: ManagedSession, shellId: string): void {
   const call = findCalls(session).find((candidate) => candidate.shellId === shellId);
   if (!call) return;
@@ -76,7 +78,7 @@ export function killShell(session: ManagedSession, shellId: string): void {
   void watch(session, call);
 }
 
-/** For a session that is being deleted. What its agent has opened for the user, such as an editor, stays open. */
+/** Ends the commands of a session that is being deleted. Programs that its agent opened for the user stay open. */
 export function endShells(session: ManagedSession): void {
   for (const call of findCalls(session)) endCommand(session, call);
 }
@@ -89,18 +91,18 @@ async function watch(session: ManagedSession, call: Message): Promise<void> {
   if (watched.has(call)) return;
   watched.add(call);
   let shells = findShells(session, call);
-  // The first look may come before the process has started. Only when the second finds none, it has ended.
+  // The first search may come before the process has started, so the end needs a second search that finds nothing.
   do await sleep(LOOK_INTERVAL_MS, undefined, { ref: false });
   while (shells.some(isProcessRunning) || (shells = findShells(session, call)).length > 0);
   if (call.toolUseId) await endInBackground(session, call.toolUseId);
 }
 
-/** Only shells that this session has started: the user or another session may run the same command. */
+/** Finds the shells that run the call's command, and only those of this session: others may run the same command. */
 function findShells({ id, workspace }: ManagedSession, { toolInput }: Message): number[] {
   const command = toolInput?.command;
   if (typeof command !== 'string' || !command.trim()) return [];
-  // The Claude runtime's shells evaluate a quoted text: a longer command that begins alike does not have this one in
-  // quotes. Others get the command as their last argument.
+  // The Claude runtime passes the command in quotes, so a longer command with the same beginning does not match. The
+  // other runtimes pass it as the last argument.
   const quoted = `'${command.replaceAll("'", `'"'"'`)}'`;
   return findProcessesWith(`ZORVA_SESSION_DIR=${getSessionPath(workspace.rootPath, id)}`)
     .filter(({ commandLine }) => commandLine.includes(quoted) || commandLine.endsWith(` -c ${command}`))
@@ -111,14 +113,14 @@ function endCommand(session: ManagedSession, call: Message): void {
   const shells = findShells(session, call);
   log.info(`Ending ${shells.length} background shells of session ${session.id}`);
   const signal = (name: NodeJS.Signals) => {
-    // Each shell leads a process group, which holds everything that it has started.
+    // Each shell leads a process group, which contains everything that it has started.
     for (const pid of shells.filter(isProcessRunning)) if (!end(-pid, name)) end(pid, name);
   };
   signal('SIGTERM');
   setTimeout(signal, END_LIMIT_MS, 'SIGKILL').unref();
 }
 
-/** False when there is no such process, or group, any more. */
+/** Returns false when the process or group no longer exists. */
 function end(pid: number, signal: NodeJS.Signals): boolean {
   try {
     return process.kill(pid, signal);

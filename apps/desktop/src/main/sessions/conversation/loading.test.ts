@@ -36,14 +36,14 @@ function store(id: string, fields: Partial<StoredSession> = {}): Promise<void> {
   return saveSession({ id, workspaceRootPath: workspace.rootPath, createdAt: 1, messages: [hello], ...fields });
 }
 
-/** As after a new start. */
+/** Loads the sessions, as a new start does. */
 function load(): SessionRegistry {
   const registry = new SessionRegistry(() => {});
   loadSessionsFromDisk(registry);
   return registry;
 }
 
-test('lists the last active first, without conversations, also when one workspace cannot be read', async () => {
+test('lists the last active session first, without messages, even if one workspace cannot be read', async () => {
   const damaged = makeWorkspace();
   const sessionsFolder = join(damaged.rootPath, 'sessions');
   rmSync(sessionsFolder, { recursive: true });
@@ -60,7 +60,7 @@ test('lists the last active first, without conversations, also when one workspac
   expect(second?.id).toBe('old');
 });
 
-test('a copied workspace opens with its sessions, which have ids and conversations of their own', async () => {
+test('the sessions of a copied workspace get new ids and conversations of their own', async () => {
   const attachment = join(getSessionPath(workspace.rootPath, 'one'), 'attachments/1_notes.txt');
   const messages = [{ ...hello, content: attachment }];
   await store('one', { sdkSessionId: 'known-to-the-runtime', messages });
@@ -86,7 +86,7 @@ test('a copied workspace opens with its sessions, which have ids and conversatio
   }
 });
 
-test('a workspace that is added later brings its sessions', async () => {
+test('the sessions of a workspace that is added later are loaded', async () => {
   const registry = load();
   workspace = makeWorkspace();
   await store('two');
@@ -94,7 +94,7 @@ test('a workspace that is added later brings its sessions', async () => {
   expect(getSessions(registry).map(({ id }) => id)).toEqual(['two']);
 });
 
-test('a tool that worked when the application ended does not work any more', async () => {
+test('a tool call that was running when the application ended is shown as interrupted', async () => {
   await store('one', {
     messages: [{ id: 'message-1', type: 'tool', content: 'Running Bash...', toolStatus: 'executing' }],
   });
@@ -102,7 +102,7 @@ test('a tool that worked when the application ended does not work any more', asy
   expect(session?.messages).toMatchObject([{ toolStatus: 'completed', isError: true, toolResult: 'Interrupted' }]);
 });
 
-test('a session without a folder works in that of its workspace, and one without its connection chooses anew', async () => {
+test('a missing working folder is taken from the workspace, and a connection that no longer exists is dropped', async () => {
   const config = loadWorkspaceConfig(workspace.rootPath);
   if (!config) throw new Error('No workspace configuration');
   saveWorkspaceConfig(workspace.rootPath, { ...config, defaults: { ...config.defaults, workingDirectory: '/work' } });
@@ -123,7 +123,7 @@ test('a session without a folder works in that of its workspace, and one without
   });
 });
 
-test('opening a session reads its file once, and keeps what was changed before', async () => {
+test('opening a session reads its messages once, and keeps earlier changes', async () => {
   await store('one', { name: 'Old name', enabledSourceSlugs: ['linear'] });
   const registry = load();
   const session = registry.require('one');
@@ -141,7 +141,7 @@ test('opening a session reads its file once, and keeps what was changed before',
   expect(await getSession(registry, 'none')).toBeNull();
 });
 
-test('while the drive of a workspace is away, its conversations do not count as empty', async () => {
+test('a conversation on a disconnected drive is not treated as empty', async () => {
   await store('one');
   const registry = load();
   renameSync(workspace.rootPath, `${workspace.rootPath}-away`);
@@ -150,7 +150,7 @@ test('while the drive of a workspace is away, its conversations do not count as 
   expect((await getSession(registry, 'one'))?.messages).toHaveLength(1);
 });
 
-test('a message that waited when the application ended is sent after the next start, with its files', async () => {
+test('a message that was waiting when the application ended is sent after the next start, with its files', async () => {
   await store('one');
   const folder = ensureAttachmentsDir(workspace.rootPath, 'one');
   writeFileSync(join(folder, '1_notes.txt'), 'Some notes');

@@ -31,28 +31,28 @@ import { sessionMaker } from '../storage/stored-sessions.ts';
 
 const log = createLogger('session');
 
-/** Every session of every workspace, from the first line of its file. */
+/** Loads all sessions of all workspaces. Reads only the first line of each file. */
 export function loadSessionsFromDisk(registry: SessionRegistry): void {
   for (const workspace of getWorkspaces()) loadWorkspaceSessions(registry, workspace);
   log.info(`Loaded ${registry.all().length} sessions`);
 }
 
-/** For a workspace that was added after the start, with sessions in its folder, or whose drive was not connected then. */
+/** Loads the sessions of a workspace that was added, or whose drive was connected, after the start. */
 export function loadAddedWorkspace(registry: SessionRegistry, workspaceId: string): void {
   if (registry.all().some(({ workspace }) => workspace.id === workspaceId)) return;
   const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
   if (workspace) loadWorkspaceSessions(registry, workspace);
 }
 
-/** For a session that another instance has made, or restored. */
+/** Loads a session that another instance of the application has created or restored. */
 export function loadAddedSession(registry: SessionRegistry, workspaceId: string, sessionId: string): void {
   const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
-  // This process may be making the session, or deleting it.
+  // This process itself may be creating or deleting the session.
   if (!workspace || !isWrittenByOthers(workspace.rootPath, sessionId)) return;
   loadAddedWorkspace(registry, workspaceId);
   const metadata = registry.get(sessionId) ? undefined : readSessionMetadata(workspace.rootPath, sessionId);
   if (metadata) {
-    // An agent could have written the file, and must not give itself more rights.
+    // The file's permission mode is ignored, because an agent may have written the file to get more rights.
     const stored = Object.assign(metadata, { permissionMode: undefined });
     registry.add(sessionMaker(workspace, registry.sendToWorkspace)(stored));
   }
@@ -61,15 +61,15 @@ export function loadAddedSession(registry: SessionRegistry, workspaceId: string,
 }
 
 /**
- * Reads the conversation, or what others have written since it was read. Messages that waited to be sent when the
- * application ended come into the session's queue.
+ * Reads the messages from the file, or only what others have changed since the last reading. Messages that were waiting
+ * when the application ended are added to the session's queue.
  */
 export async function ensureMessagesLoaded(session: ManagedSession): Promise<void> {
   takeOverChanges(session);
   if (session.messagesLoaded) return;
-  // No wait from here on, or two callers at the same time would read it twice.
+  // There is no `await` from here on. Otherwise two callers at the same time would load the messages twice.
   const stored = loadNewestSession(session.workspace.rootPath, session.id);
-  // If it counted as empty, the next save would empty the file.
+  // An empty list would delete the conversation with the next save.
   if (!stored && !isGone(session)) throw new Error(UNREADABLE_CONVERSATION);
   const messages = stored?.messages ?? [];
   session.messages = messages.map(closeTool).map(storedToMessage);
@@ -81,7 +81,7 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
   session.messagesLoaded = true;
 }
 
-/** The sessions without their conversations, for the pages' lists. The last active comes first. */
+/** Returns the sessions without their messages, the last active first. */
 export function getSessions(registry: SessionRegistry, workspaceId?: string): Session[] {
   const statusOf = createStatusLookup();
   return registry
@@ -91,12 +91,12 @@ export function getSessions(registry: SessionRegistry, workspaceId?: string): Se
     .map((session) => toPageSession(session, statusOf));
 }
 
-/** The session with its conversation, for a page that opens it. */
+/** Returns a session with its messages, for a window that opens it. */
 export async function getSession(registry: SessionRegistry, sessionId: string): Promise<Session | null> {
   const session = registry.get(sessionId);
   if (!session) return null;
   await ensureMessagesLoaded(session);
-  if (!session.turn) watchBackground(session); // They may run since before the application was started.
+  if (!session.turn) watchBackground(session); // These calls may be older than this start of the application.
   return {
     ...toPageSession(session),
     messages: withoutTakenMark(withStreamedText(session), session),
@@ -105,7 +105,9 @@ export async function getSession(registry: SessionRegistry, sessionId: string): 
   };
 }
 
-/** Once its turn has begun, a message is not shown as waiting, even if the agent is not ready yet. */
+/**
+ * Removes the mark `isQueued` from the message of the running turn. It stays set internally until the agent answers.
+ */
 function withoutTakenMark(messages: Message[], { turn }: ManagedSession): Message[] {
   const index = messages.findIndex(({ id, isQueued }) => isQueued && id === turn?.outgoing.messageId);
   const message = messages[index];
@@ -117,7 +119,7 @@ function loadWorkspaceSessions(registry: SessionRegistry, workspace: Workspace):
     const toSession = sessionMaker(workspace, registry.sendToWorkspace);
     renewCopiedSessions(registry, workspace);
     for (const metadata of listSessions(workspace.rootPath)) {
-      // Sessions are looked up by their id alone, so one that is listed twice belongs to the first workspace.
+      // Sessions are looked up by id alone. One that two workspaces contain belongs to the first.
       if (!registry.get(metadata.id)) registry.add(toSession(metadata));
     }
   } catch (error) {
@@ -136,12 +138,12 @@ function renewCopiedSessions(registry: SessionRegistry, { rootPath }: Workspace)
   renewSessionIds(rootPath, ids, (id) => registry.get(id) !== undefined);
 }
 
-/** False also when the whole workspace is missing, because its drive is not connected. */
+/** Whether the session's file was deleted. False when the whole workspace is missing: its drive may be disconnected. */
 function isGone({ id, workspace: { rootPath } }: ManagedSession): boolean {
   return isFolder(getWorkspaceSessionsPath(rootPath)) && !existsSync(getSessionFilePath(rootPath, id));
 }
 
-/** A tool that was working when the application ended has no result. It would be shown as working for ever. */
+/** Ends a tool call that was running when the application ended. Otherwise it would be shown as running for ever. */
 function closeTool(message: StoredMessage): StoredMessage {
   if (message.toolStatus !== 'executing') return message;
   return { ...message, toolStatus: 'completed', isError: true, content: 'Interrupted', toolResult: 'Interrupted' };
@@ -158,7 +160,7 @@ function toOutgoing({ id, content, attachments, ultrathink }: StoredMessage): Ou
   };
 }
 
-/** Also when the file cannot be read, the agent is told where it is. */
+/** Reads an attachment again. If that fails, the agent still gets the path. */
 function readAgain(stored: StoredAttachment): SentAttachment {
   const { type, name, mimeType, size, storedPath, markdownPath, resizedBase64 } = stored;
   const attachment = { type, name, mimeType, size, path: storedPath, storedPath, markdownPath };
@@ -171,7 +173,10 @@ function readAgain(stored: StoredAttachment): SentAttachment {
   }
 }
 
-/** Returns the status that a session is shown with. Each status is looked up once, for thousands of sessions. */
+/**
+ * Returns a function that gives the status to show for a session. It caches, because there may be thousands of
+ * sessions.
+ */
 export function createStatusLookup() {
   const shown = new Map<string, string>();
   return ({ workspace: { rootPath }, sessionStatus }: ManagedSession) => {
@@ -182,7 +187,7 @@ export function createStatusLookup() {
   };
 }
 
-/** The session as a page's list has it. */
+/** The fields of a session that the lists of the pages show. */
 function toPageSession(session: ManagedSession, statusOf = createStatusLookup()): Session {
   return {
     id: session.id,
@@ -217,5 +222,5 @@ function toPageSession(session: ManagedSession, statusOf = createStatusLookup())
     lastFinalMessageId: session.lastFinalMessageId,
     tokenUsage: session.tokenUsage,
     isProcessing: session.turn !== null,
-  } satisfies Session & Record<keyof PageHeader, unknown>; // the compiler names a forgotten field
+  } satisfies Session & Record<keyof PageHeader, unknown>; // so that the compiler reports a missing field
 }

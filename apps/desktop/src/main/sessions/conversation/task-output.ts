@@ -4,7 +4,7 @@ import type { ManagedSession } from '../session/managed-session.ts';
 
 const MOST_BYTES = 256 * 1024;
 
-/** What work in the background has put out, so far or in all. Null when there is nothing, or no such work. */
+/** Returns the output of a command or sub-agent in the background, running or ended. Null if there is none. */
 export function getTaskOutput(sessions: ManagedSession[], taskId: string): string | null {
   const call = sessions
     .flatMap(({ messages }) => messages)
@@ -14,20 +14,22 @@ export function getTaskOutput(sessions: ManagedSession[], taskId: string): strin
   return (call.shellId ? output : output.split('\n').flatMap(readStep).join('\n\n')) || null;
 }
 
-/** The result of a call whose work in the background has ended: a command's output, or a sub-agent's last words. */
+/**
+ * Returns the result of a call whose work in the background has ended: the command's output, or the sub-agent's answer.
+ */
 export function getFinalOutput(call?: Message): string {
   if (!call?.outputFile) return call?.toolResult ?? '';
   const output = readEnd(call.outputFile);
   return call.shellId ? output : readAnswer(output.trimEnd().split('\n').at(-1) ?? '');
 }
 
-/** One line of a sub-agent's transcript holds one message. Returns what the sub-agent said, called and got in it. */
+/** Reads one line of a sub-agent's transcript, which is one message. Returns its texts, tool calls and results. */
 function readStep(line: string): string[] {
   const { content } = readMessage(line);
   return Array.isArray(content) ? content.flatMap(wordsOf) : [];
 }
 
-/** Returns nothing when the line is no answer. */
+/** Returns an empty text when the line is not an answer. */
 function readAnswer(line: string): string {
   const { role, content } = readMessage(line);
   if (role !== 'assistant' || !Array.isArray(content)) return '';
@@ -38,7 +40,7 @@ function readMessage(line: string): { role?: unknown; content?: unknown } {
   try {
     return JSON.parse(line).message ?? {};
   } catch {
-    return {}; // The line is cut off.
+    return {}; // The line is incomplete.
   }
 }
 
@@ -49,7 +51,7 @@ function wordsOf({ type, text, name, input, content }: Record<string, unknown>):
   return typeof words === 'string' ? [words] : [];
 }
 
-/** Reads only the end, because a server may have been writing for days. Returns nothing when the file is gone. */
+/** Reads only the end, because a server may write for days. Returns an empty text when the file does not exist. */
 function readEnd(path: string): string {
   let file: number | undefined;
   try {

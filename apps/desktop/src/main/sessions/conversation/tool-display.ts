@@ -5,7 +5,7 @@ import { findSourceIcon, loadConfigByTool } from '@zorva-agent/shared/sources';
 import { encodeIconToDataUrl, getEmojiIcon, getToolIconsDir, resolveToolIcon } from '@zorva-agent/shared/tool-icons';
 import { toSkillName } from '@zorva-agent/shared/utils';
 
-/** Tools of the agents and of our own tool servers. */
+/** The shown names of the runtimes' tools and of our own tool servers. */
 const NATIVE_TOOL_NAMES = new Map([
   ['Read', 'Read'],
   ['Write', 'Write'],
@@ -21,7 +21,7 @@ const NATIVE_TOOL_NAMES = new Map([
   ['KillShell', 'Kill Shell'],
   ['TaskOutput', 'Task Output'],
   ['TaskStop', 'Stop Task'],
-  // Copilot's own.
+  // Only in Copilot:
   ['read_bash', 'Task Output'],
   ['read_powershell', 'Task Output'],
   ['stop_bash', 'Kill Shell'],
@@ -32,7 +32,7 @@ const NATIVE_TOOL_NAMES = new Map([
   ['write_agent', 'Message Agent'],
   ['list_agents', 'List Agents'],
   ['sql', 'Session Database'],
-  // Codex's own.
+  // Only in Codex:
   ['CollabAgent:spawnAgent', 'Agent'],
   ['CollabAgent:sendInput', 'Message Agent'],
   ['CollabAgent:resumeAgent', 'Resume Agent'],
@@ -43,7 +43,7 @@ const NATIVE_TOOL_NAMES = new Map([
   ['mcp__zorva-agents-docs__SearchZorvaAgents', 'Search Docs'],
 ]);
 
-/** How a tool call is shown, by the skills and sources on the disk. Without a result, the tool's own name is shown. */
+/** Returns the name and icon of a tool call. If undefined, the tool's own name is shown. */
 export function resolveToolDisplayMeta(
   toolName: string,
   toolInput: Record<string, unknown> | undefined,
@@ -58,7 +58,7 @@ export function resolveToolDisplayMeta(
   return displayName ? { displayName, category: 'native' } : describeSource(toolName, workspaceRoot);
 }
 
-/** The reference may be qualified: "workspace:skill". */
+/** `reference` is the skill's slug, or "workspace:slug". */
 function describeSkill(reference: unknown, workspaceRoot: string): ToolDisplayMeta | undefined {
   const called = typeof reference === 'string' ? toSkillName(reference.slice(reference.lastIndexOf(':') + 1)) : '';
   const skill = loadAllSkills(workspaceRoot).find(({ slug }) => toSkillName(slug) === called);

@@ -12,10 +12,10 @@ type Progress = Extract<AgentEvent, { type: 'task_progress' }>;
 /** Longer results are cut before they are stored and shown. */
 const MAX_PERSISTED_RESULT_CHARS = 200_000;
 
-/** Results of a sub-agent's own calls may never come. They count as finished when the sub-agent has. */
+/** When one of these ends, the calls inside it are completed too, because their own results may never arrive. */
 const PARENT_TOOLS_FOR_CLEANUP = ['Task', 'TaskOutput'];
 
-/** A call can be reported twice, at first without its input. */
+/** Adds a call, or updates it: runtimes may report a call a second time, when its input is known. */
 export function startTool(session: ManagedSession, event: ToolStart): void {
   const { toolName, toolUseId, intent, displayName, turnId, parentToolUseId } = event;
   const toolInput = shownInput(event, session.workingDirectory);
@@ -36,7 +36,7 @@ export function startTool(session: ManagedSession, event: ToolStart): void {
   session.tell({ type: 'tool_start', ...call }, message);
 }
 
-/** Adds what the call's message lacks. Returns whether that was the input. */
+/** Adds missing fields to the call's message. Returns whether the input was one of them. */
 function fillIn(message: Message, call: Partial<Message>): boolean {
   const hadInput = !isEmpty(message.toolInput);
   const hasInput = !isEmpty(call.toolInput);
@@ -50,7 +50,7 @@ function fillIn(message: Message, call: Partial<Message>): boolean {
   return hasInput && !hadInput;
 }
 
-/** The result of a sub-agent's call in the background can come without its start. */
+/** Stores a result. The call may be unknown, because a sub-agent in the background reports no starts. */
 export function finishTool(session: ManagedSession, event: ToolResult): void {
   const { type, toolUseId, turnId, isError } = event;
   const known = findCall(session, toolUseId);
@@ -87,9 +87,10 @@ export function noteProgress(session: ManagedSession, event: Progress): void {
   session.tell(event, call);
 }
 
-/** For a turn that has ended. Calls without a result were broken off. */
+/** Gives every running call the `reason` as its result, because its turn was stopped or has ended. */
 export function finishOpenTools(session: ManagedSession, reason?: string): void {
-  // Backwards, so that a sub-agent's own calls come first. Otherwise they would count as finished with it.
+  // Backwards, so that the calls of a sub-agent come before the sub-agent, whose end would complete them without an
+  // error.
   for (const call of session.messages.toReversed()) {
     if (call.toolStatus === 'executing') interruptTool(session, call, reason);
   }
@@ -113,13 +114,13 @@ function findCall({ messages }: ManagedSession, toolUseId: string): Message | un
   return messages.find((message) => message.toolUseId === toolUseId);
 }
 
-/** Paths are shortened only by the working folder, from which the page opens a relative path. */
+/** Paths in the working folder are made relative to it, because pages open relative paths from there. */
 function shownInput({ toolName, input }: ToolStart, workingDirectory?: string): Record<string, unknown> {
   const shown = formatToolInputPaths(input, workingDirectory);
   return toolName === 'mcp__session__call_llm' && shown.model ? { ...shown, model: fullModelId(shown.model) } : shown;
 }
 
-/** The model may be called by its short name. */
+/** Returns the full id for a model's short name. */
 function fullModelId(model: unknown): unknown {
   const name = String(model).toLowerCase();
   const findBy = (field: 'id' | 'shortName' | 'name') =>
@@ -127,7 +128,7 @@ function fullModelId(model: unknown): unknown {
   return (findBy('id') ?? findBy('shortName') ?? findBy('name'))?.id ?? model;
 }
 
-/** Paths are shortened, except in the text of a file, which must be shown as it is. */
+/** Makes paths relative, except in the text of a file, and cuts long results. */
 function shownResult(text: string, toolName: string, workingDirectory?: string): string {
   const result = toolName === 'Read' ? text : formatPathsToRelative(text, workingDirectory);
   if (result.length <= MAX_PERSISTED_RESULT_CHARS) return result;

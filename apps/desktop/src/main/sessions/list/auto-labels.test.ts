@@ -17,7 +17,7 @@ async function addSessionWithRules(id: string, labels: LabelConfig[]) {
   return session;
 }
 
-test('a message adds labels that the session has not, and an endless search holds nothing up', async () => {
+test('a message adds the missing labels, and a rule that searches endlessly is skipped', async () => {
   const warn = recordLog('warn');
   const session = await addSessionWithRules('one', [
     { id: 'endless', name: 'Endless', autoRules: [{ pattern: '^(\\w|\\d)+$' }] },
@@ -34,7 +34,7 @@ test('a message adds labels that the session has not, and an endless search hold
   expect(loadStored(session)?.labels).toEqual(both);
 });
 
-test('a thousand rules hold nothing up either', async () => {
+test('a thousand rules are applied within a second', async () => {
   const rules = Array.from({ length: 1000 }, (_, number) => ({ pattern: `(number ${number}) ` }));
   const session = await addSessionWithRules('two', [{ id: 'counted', name: 'Counted', autoRules: rules }]);
   const start = process.cpuUsage();

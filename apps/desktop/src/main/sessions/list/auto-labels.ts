@@ -9,10 +9,12 @@ import { persistSession } from '../storage/persistence.ts';
 
 const log = createLogger('session');
 
-/** Most workspaces' rules need less than a millisecond. */
+/** For all rules together. The rules of most workspaces need less than a millisecond. */
 const SEARCH_TIME_LIMIT_MS = 100;
 
-/** Adds the labels that the message earns by the workspace's rules. The message is sent whatever happens here. */
+/**
+ * Adds the labels that the workspace's rules find for a message. Never throws, so that the message is sent in any case.
+ */
 export function applyAutoLabels(session: ManagedSession, messageText: string): void {
   const { workspace, labels = [] } = session;
   const added = findAutoLabels(workspace.rootPath, messageText).filter((entry) => !labels.includes(entry));
@@ -22,7 +24,7 @@ export function applyAutoLabels(session: ManagedSession, messageText: string): v
   session.tell({ type: 'labels_changed', labels: session.labels });
 }
 
-/** None when the rules cannot be read. */
+/** Returns an empty list when the rules cannot be read. */
 export function findAutoLabels(workspaceRoot: string, messageText: string): string[] {
   try {
     const matches = findMatches(messageText, listLabels(workspaceRoot));
@@ -34,8 +36,9 @@ export function findAutoLabels(workspaceRoot: string, messageText: string): stri
 }
 
 /**
- * A limit for each rule would take longer than the rules. So all have one, and when it is reached, they begin anew
- * without the rule that was searching. A rule gets a second try: a busy machine may have held up the whole process.
+ * All rules share one time limit, because a separate limit for each would take longer than the rules. When the limit is
+ * reached, the search starts again. A rule that was running at the limit twice is skipped. Once can be an accident on a
+ * busy machine.
  */
 function findMatches(text: string, labels: LabelConfig[]) {
   const overruns = new Map<number, number>();
@@ -55,7 +58,7 @@ function findMatches(text: string, labels: LabelConfig[]) {
   }
 }
 
-/** Nothing else can stop a regular expression that has begun. */
+/** Runs the search in a VM context, because only its `timeout` can stop a running regular expression. */
 function withinTimeLimit<T>(search: () => T): T {
   return runInNewContext('search()', { search }, { timeout: SEARCH_TIME_LIMIT_MS });
 }

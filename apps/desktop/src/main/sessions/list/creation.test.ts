@@ -15,7 +15,7 @@ import { archiveSessionCascade, updateSiblingOrder } from './families.ts';
 import { SessionRegistry } from '../session/session-registry.ts';
 import { loadStored } from '../session/test-session.ts';
 
-// Every session draws the same words.
+// Every new session gets the same random words.
 vi.mock(import('node:crypto'), async (importOriginal) => ({ ...(await importOriginal()), randomInt: () => 0 }));
 
 let workspace: Workspace;
@@ -40,7 +40,7 @@ function addConnection(slug: string, providerType: LlmProviderType, defaultModel
   addLlmConnection({ slug, name: slug, providerType, authType: 'oauth', defaultModel, createdAt: 1 });
 }
 
-test('a new session has what was chosen, else the defaults of its workspace, else the built-in ones', async () => {
+test('a new session takes each field from the options, else from the workspace, else from the built-in defaults', async () => {
   setDefaults({});
   const plain = await createSession(registry, 'NOTES');
   expect(plain).toMatchObject({ workspace: { id: workspace.id }, permissionMode: 'safe', thinkingLevel: 'think' });
@@ -79,14 +79,14 @@ test('a new session has what was chosen, else the defaults of its workspace, els
   await expect(createSession(registry, 'none')).rejects.toThrow('Workspace none not found');
 });
 
-test('a new session is written once, whole', async () => {
+test('a new session is written in one write', async () => {
   const saves = vi.spyOn(sessionPersistenceQueue, 'enqueue');
   const session = await createSession(registry, workspace.id, { agentSlug: 'scout' });
   expect(saves).toHaveBeenCalledOnce();
   expect(loadStored(session)).toMatchObject({ agentSlug: 'scout', thinkingLevel: 'think', messages: [] });
 });
 
-test('sessions of two workspaces have different ids, whatever the dice say', async () => {
+test('sessions of two workspaces have different ids, even with the same random words', async () => {
   const other = addWorkspace({ name: 'Other', rootPath: join(mkdtempSync(join(homedir(), 'place-')), 'other') });
   const sessions = [await createSession(registry, workspace.id), await createSession(registry, other.id)];
   expect(registry.all()).toEqual(sessions);
@@ -123,7 +123,7 @@ test.each([
 });
 
 describe('a sub-session', () => {
-  test('begins as its parent is, and has no sub-sessions itself', async () => {
+  test('inherits the settings of its parent, and cannot have sub-sessions itself', async () => {
     const options: CreateSessionOptions = {
       permissionMode: 'ask',
       enabledSourceSlugs: ['linear'],
@@ -142,7 +142,7 @@ describe('a sub-session', () => {
     await expect(createSubSession(registry, workspace.id, 'gone')).rejects.toThrow('Parent session not found: gone');
   });
 
-  test('does not outlive a family that is deleted while it begins', async () => {
+  test('is deleted too when its parent is deleted while it is being created', async () => {
     const parent = await createSession(registry, workspace.id);
     const child = createSubSession(registry, workspace.id, parent.id);
     await deleteSessionCascade(registry, parent);
@@ -151,7 +151,7 @@ describe('a sub-session', () => {
     expect(getExistingSessionIds(workspace.rootPath)).toEqual(new Set());
   });
 
-  test('keeps the place among its siblings that the user gave it, and is archived with its parent', async () => {
+  test('keeps the order that the user chose, and is archived with its parent', async () => {
     const parent = await createSession(registry, workspace.id);
     const a = await createSubSession(registry, workspace.id, parent.id);
     const b = await createSubSession(registry, workspace.id, parent.id);

@@ -11,7 +11,9 @@ import { ensureMessagesLoaded } from '../conversation/loading.ts';
 import { createManagedSession, type ManagedSession } from '../session/managed-session.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
 
-/** The workspace may be given by its name. No event tells the windows of the session: the caller does that. */
+/**
+ * Creates a session. `workspaceId` may also be the workspace's name. Sends no event to the windows: the caller does.
+ */
 export async function createSession(
   registry: SessionRegistry,
   workspaceId: string,
@@ -20,7 +22,7 @@ export async function createSession(
   return addSession(registry, findWorkspace(workspaceId), options);
 }
 
-/** What the options leave open is taken from the parent. */
+/** Creates a session below another one. Fields that the options leave out are copied from the parent. */
 export async function createSubSession(
   registry: SessionRegistry,
   workspaceId: string,
@@ -31,12 +33,12 @@ export async function createSubSession(
   const parent = registry.get(parentSessionId);
   if (parent?.workspace.id !== workspace.id) throw new Error(`Parent session not found: ${parentSessionId}`);
   if (parent.parentSessionId) throw new Error('Cannot create sub-session of a sub-session (max 1 level)');
-  await ensureMessagesLoaded(parent); // This also reads its sources.
+  await ensureMessagesLoaded(parent); // This also loads the parent's sources.
   const { permissionMode, enabledSourceSlugs, model, llmConnection, workingDirectory = 'none' } = parent;
   const inherited = { permissionMode, enabledSourceSlugs, model, llmConnection, workingDirectory };
   const session = await addSession(registry, workspace, { ...inherited, ...options }, parentSessionId);
   if (parent.isDeleted) {
-    // If its family was deleted with it, this session was not among them yet.
+    // The parent was deleted in the meantime, when this session was not yet in its family.
     await deleteSession(registry, session);
     throw new Error(`Parent session not found: ${parentSessionId}`);
   }
@@ -47,7 +49,8 @@ export async function createSubSession(
 function findWorkspace(nameOrId: string): Workspace {
   const workspace = getWorkspaceByNameOrId(nameOrId);
   if (!workspace) throw new Error(`Workspace ${nameOrId} not found`);
-  // The folder may be where its drive is connected later. The session would then be out of sight.
+  // The folder may be on a drive that is not connected. When it is, it would hide a session that was created in its
+  // place.
   if (workspace.isMissing) throw new Error(`ワークスペースのフォルダ ${workspace.rootPath} が見つかりません。`);
   return workspace;
 }
@@ -86,7 +89,9 @@ async function addSession(
   return session;
 }
 
-/** The id must be new in all workspaces: sessions are looked up by it alone. It also names the session's folder. */
+/**
+ * The id must be unique in all workspaces, because sessions are looked up by id alone. It is also the folder's name.
+ */
 function chooseId(registry: SessionRegistry, { rootPath }: Workspace): string {
   const known = registry.all().map(({ id }) => id);
   return storage.generateUniqueSessionId([...known, ...storage.getExistingSessionIds(rootPath)]);

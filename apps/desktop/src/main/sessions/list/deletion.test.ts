@@ -28,7 +28,7 @@ async function addWorkingSession(id: string, parentSessionId?: string) {
   return { session, agent, turn };
 }
 
-test('what runs for a session ends before its folder goes, and nothing brings that back', async () => {
+test('a deleted session ends its agent first, and its folder is not created again', async () => {
   const { session, agent, turn } = await addWorkingSession('one');
   const steps: string[] = [];
   const writeLate = (step: string) => {
@@ -59,7 +59,7 @@ test('what runs for a session ends before its folder goes, and nothing brings th
   expect(workspace.events).toEqual([{ type: 'session_deleted', sessionId: 'one' }]);
 });
 
-test("the Claude runtime's copy goes with the last session that has the conversation, and no other does", async () => {
+test("the Claude runtime's copy of a conversation is deleted with the last session that uses it", async () => {
   const [own, shared, foreign] = [randomUUID(), randomUUID(), randomUUID()];
   const claude = join(homedir(), '.claude');
   const copyOf = (id: string) =>
@@ -81,7 +81,7 @@ test("the Claude runtime's copy goes with the last session that has the conversa
   expect(left()).toEqual([0, 0, 3]);
 });
 
-test('a family goes as a whole, also when an agent neither stops nor ends well', async () => {
+test('a session is deleted with its sub-sessions, even if an agent does not stop or fails to end', async () => {
   const parent = await addWorkingSession('parent');
   const children = [await addWorkingSession('first', 'parent'), await addWorkingSession('second', 'parent')];
   const other = await workspace.addSession('other', { parentSessionId: 'someone' });

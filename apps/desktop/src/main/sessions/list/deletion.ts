@@ -13,7 +13,7 @@ const log = createLogger('session');
 /** How long an agent may take to stop before its session's folder is deleted. */
 const STOP_LIMIT_MS = 1000;
 
-/** Deletes one session. Its sub-sessions stay. */
+/** Deletes one session, but not its sub-sessions. */
 export async function deleteSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
   await endSession(registry, session);
   const isDeleted = deleteFolder(session);
@@ -21,13 +21,13 @@ export async function deleteSession(registry: SessionRegistry, session: ManagedS
   if (!isDeleted) throw new Error('セッションのファイルの一部を削除できませんでした。');
 }
 
-/** For a session whose folder somebody else has deleted. */
+/** Removes a session whose folder was deleted outside this application. */
 export async function forgetDeletedSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
   await endSession(registry, session);
   registry.sendToWorkspace(session.workspace.id, { type: 'session_deleted', sessionId: session.id });
 }
 
-/** Deletes a session with its sub-sessions. Returns how many are gone from the disk. */
+/** Deletes a session with its sub-sessions. Returns how many folders were deleted. */
 export async function deleteSessionCascade(
   registry: SessionRegistry,
   session: ManagedSession,
@@ -39,9 +39,9 @@ export async function deleteSessionCascade(
   return { count };
 }
 
-/** Never fails: what is left of the session must still be deleted. */
+/** Ends everything that runs for the session. Never throws, so that its folder is deleted in any case. */
 async function endSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
-  // This comes first. Whatever resumes after a wait then finds that its session is gone.
+  // The session is removed first, so that code which waits for something finds it deleted when it continues.
   registry.remove(session.id);
   const { turn, agent } = session;
   if (turn) turn.stopRequested = true;
@@ -51,9 +51,9 @@ async function endSession(registry: SessionRegistry, session: ManagedSession): P
   await Promise.race([agent?.abort('user_stop'), sleep(STOP_LIMIT_MS)]).catch(report);
   const conversationId = agent?.getSessionId() ?? session.sdkSessionId;
   dropAgent(session);
-  await ensureMessagesLoaded(session).catch(report); // They know of the commands that still run.
+  await ensureMessagesLoaded(session).catch(report); // The messages tell which commands still run.
   endShells(session);
-  // A session in a copied workspace may go on with the same conversation.
+  // A session in a copied workspace may still use the same conversation.
   if (!conversationId || registry.all().some(({ sdkSessionId }) => sdkSessionId === conversationId)) return;
   try {
     deleteStoredConversation(conversationId);

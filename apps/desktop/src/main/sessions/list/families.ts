@@ -3,16 +3,16 @@ import type { ManagedSession } from '../session/managed-session.ts';
 import { changeStored } from '../storage/session-changes.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
 
-// A session may have sub-sessions. These have none themselves.
+// A session may have sub-sessions, which cannot have sub-sessions themselves.
 
-/** The sub-sessions of a session, and then the session. */
+/** Returns the sub-sessions of a session, followed by the session itself. */
 export function getFamily(registry: SessionRegistry, session: ManagedSession): ManagedSession[] {
   const isChild = ({ parentSessionId, workspace }: ManagedSession) =>
     parentSessionId === session.id && workspace.id === session.workspace.id;
   return [...registry.all().filter(isChild), session];
 }
 
-/** Archives a session with its sub-sessions. Their turns go on. */
+/** Archives a session with its sub-sessions. Running turns continue. */
 export async function archiveSessionCascade(
   registry: SessionRegistry,
   session: ManagedSession,
@@ -25,7 +25,7 @@ export async function archiveSessionCascade(
   return { count: family.length };
 }
 
-/** Gives the sub-sessions of one parent the order in which they are listed. */
+/** Stores the order in which the sub-sessions of one parent are listed. */
 export async function updateSiblingOrder(
   registry: SessionRegistry,
   orderedSessionIds: readonly string[],

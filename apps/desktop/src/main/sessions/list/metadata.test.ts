@@ -24,7 +24,7 @@ beforeEach(async () => {
   session = await workspace.addSession('one', { llmConnection: 'other', model: 'chosen' });
 });
 
-test('each change reaches the file before the windows, and keeps the conversation that nobody has opened', async () => {
+test('each change is saved before the windows are told, and keeps a conversation that was not loaded', async () => {
   const context = { registry, sendMessage: async () => {}, createHeadlessAgent: async () => new TestAgent(session) };
   const change = async (command: ChangeCommand) => {
     await runCommand(context, session, command);
@@ -58,7 +58,7 @@ test('each change reaches the file before the windows, and keeps the conversatio
   ]);
 });
 
-test('a connection is chosen before the first message, and exists', async () => {
+test('a connection can be chosen only before the first message, and only if it exists', async () => {
   await expect(setSessionConnection(session, 'mine')).rejects.toThrow('after session has started');
   const fresh = await workspace.addSession('fresh', { messages: [] });
   await expect(setSessionConnection(fresh, 'gone')).rejects.toThrow('LLM connection "gone" not found');
@@ -67,7 +67,7 @@ test('a connection is chosen before the first message, and exists', async () => 
   expect(loadStored(fresh)?.llmConnection).toBe('mine');
 });
 
-test('without a model of its own, a session goes on with the default of its connection', async () => {
+test('a session without a model of its own uses the default model of its connection', async () => {
   const agent = (session.agent = new TestAgent(session));
   await updateSessionModel(session, null);
   expect(agent.getModel()).toBe('model-of-other');

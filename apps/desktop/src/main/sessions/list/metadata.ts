@@ -6,9 +6,11 @@ import { ensureMessagesLoaded } from '../conversation/loading.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { changeSession } from '../storage/session-changes.ts';
 
-// What the user sets on one session. The windows of its workspace hear of every change.
+// Settings of one session. Every change is sent to the windows of its workspace.
 
-/** Fails when the connection is unknown, or when the conversation has begun. Then the connection must stay. */
+/**
+ * Throws when the connection does not exist, or when the conversation has begun, because its connection is then fixed.
+ */
 export async function setSessionConnection(session: ManagedSession, connectionSlug: string): Promise<void> {
   await ensureMessagesLoaded(session);
   if (session.messages.length > 0) throw new Error('Cannot change connection after session has started');
@@ -22,7 +24,7 @@ export async function updateWorkingDirectory(session: ManagedSession, workingDir
   await changeSession(session, { type: 'working_directory_changed', workingDirectory });
 }
 
-/** Null stands for the default model. The connection changes only as long as the conversation has not begun. */
+/** Null means the default model. The connection is changed only if the conversation has not begun. */
 export async function updateSessionModel(
   session: ManagedSession,
   model: string | null,

@@ -17,7 +17,7 @@ beforeEach(async () => {
   session.messages.push({ ...remark, role: 'assistant', timestamp: 2 });
 });
 
-test('opening a session reads it up to its last answer, unless that is still coming', async () => {
+test('opening a session marks it as read up to its last answer, unless a turn is running', async () => {
   session.turn = new RunningTurn(session.id, { messageId: 'message-1', text: '' });
   setActiveViewingSession(workspace.registry, 'one', 'w');
   await flushSession(session);
@@ -37,7 +37,7 @@ test('opening a session reads it up to its last answer, unless that is still com
   expect(workspace.events).toEqual(told);
 });
 
-test('one session of a workspace is being viewed, or none', async () => {
+test('at most one session of a workspace is being viewed', async () => {
   const other = await workspace.addSession('two');
   const viewed = () => [session, other].map(isSessionBeingViewed);
   setActiveViewingSession(workspace.registry, 'one', 'w');

@@ -5,10 +5,12 @@ import type { SessionRegistry } from '../session/session-registry.ts';
 
 // Whether the user has seen a session's last answer.
 
-/** The session that the user has open, by workspace. With several windows, the one opened last. */
+/** By workspace id, the session that the user looks at. With several windows, the one that was opened last. */
 const viewedSessions = new Map<string, string>();
 
-/** Null means that the user looks at no session. One with a running turn counts as read when the turn has ended. */
+/**
+ * Marks the session as read, or at the end of its turn if one is running. Null means that the user looks at no session.
+ */
 export function setActiveViewingSession(
   registry: SessionRegistry,
   sessionId: string | null,
@@ -39,7 +41,7 @@ export async function markSessionUnread(session: ManagedSession): Promise<void> 
   await changeSession(session, { type: 'unread_changed', hasUnread: true }, { lastReadMessageId: undefined });
 }
 
-/** The agent's last message, not counting texts between tool calls. */
+/** Returns the agent's last message. Texts between tool calls do not count. */
 export function getLastAnswer(messages: readonly Message[]): Message | undefined {
   return messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
 }

@@ -8,7 +8,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { conversation, loadStored, TestWorkspace } from '../session/test-session.ts';
 
-// A session viewer: it notes what it gets, and answers as the test wants.
+// A stand-in for the session viewer. It records its requests, and answers as the test says.
 const requests: { call: string; body: string }[] = [];
 let answer: { status: number; body: string };
 const viewer = createServer(async (request, response) => {
@@ -18,7 +18,7 @@ const viewer = createServer(async (request, response) => {
 await new Promise<void>((resolve) => void viewer.listen(0, '127.0.0.1', resolve));
 afterAll(() => viewer.close());
 
-/** The address is read when the module loads. */
+/** Loads the module again, because it reads the viewer's address when it is loaded. */
 async function loadSharing(viewerUrl: string) {
   vi.stubEnv('TOLVAN_VIEWER_URL', viewerUrl);
   vi.resetModules();
@@ -54,7 +54,7 @@ beforeEach(async () => {
   });
 });
 
-test('a conversation is shared, brought up to date and taken back', async () => {
+test('a conversation is shared, its copy is updated, and the share is revoked', async () => {
   const { events } = workspace;
   expect(await shareToViewer(session)).toEqual({ success: true, url: copy.url });
   expect(loadStored(session)).toMatchObject({ sharedId: copy.id, sharedUrl: copy.url, messages: { length: 3 } });
@@ -111,14 +111,14 @@ test.each([
   expect(workspace.events).toEqual(working);
 });
 
-test('a session that is deleted while it is uploaded does not stay on the viewer', async () => {
+test('the copy of a session that was deleted during its upload is removed from the viewer', async () => {
   const sharing = shareToViewer(session);
   workspace.registry.remove(session.id);
   expect(await sharing).toEqual({ success: false, error: 'Session not found' });
   expect(requests.map(({ call }) => call)).toEqual(['POST /s/api', 'DELETE /s/api/a%2Fb']);
 });
 
-test('nothing leaves the machine for a session that is not shared, or without a viewer', async () => {
+test('no request is sent for a session that is not shared, or without a viewer address', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch');
   expect(await updateShare(session)).toEqual({ success: false, error: 'Session not shared' });
   expect(await revokeShare(session)).toEqual({ success: false, error: 'Session not shared' });

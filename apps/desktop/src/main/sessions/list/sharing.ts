@@ -11,9 +11,9 @@ import { changeSession, showAsyncOperation } from '../storage/session-changes.ts
 
 const log = createLogger('session');
 
-// The session viewer shows a copy of a conversation to everybody who has its address.
+// The session viewer is a web service that shows a copy of a conversation to everybody who has its address.
 
-/** Uploads a copy. Sharing again makes a new one, and the old one stays. */
+/** Uploads a copy. Sharing again creates a second copy and leaves the first one. */
 export function shareToViewer(session: ManagedSession): Promise<ShareResult> {
   return reportOutcome(session, async () => {
     const failure = 'Failed to upload session';
@@ -22,7 +22,7 @@ export function shareToViewer(session: ManagedSession): Promise<ShareResult> {
     if (!copy.success) throw new Error(failure, { cause: copy.error });
     const { id: sharedId, url: sharedUrl } = copy.data;
     if (session.isDeleted) {
-      // Nobody could take the copy back later.
+      // Without the session, nobody could revoke the share later.
       await request('DELETE', pathOf(sharedId), 'Failed to revoke share');
       throw new Error('Session not found');
     }
@@ -31,7 +31,7 @@ export function shareToViewer(session: ManagedSession): Promise<ShareResult> {
   });
 }
 
-/** Replaces the copy by the conversation as it is now. */
+/** Replaces the uploaded copy with the current conversation. */
 export async function updateShare(session: ManagedSession): Promise<ShareResult> {
   const { sharedId, sharedUrl } = session;
   if (!sharedId) return notShared;
@@ -53,7 +53,7 @@ export async function revokeShare(session: ManagedSession): Promise<ShareResult>
 
 const notShared: ShareResult = { success: false, error: 'Session not shared' };
 
-/** People open this address, so it must be a web address. */
+/** The address is opened in a browser, so only http and https are accepted. */
 const copySchema = z.object({ id: z.string().min(1), url: z.url({ protocol: /^https?$/ }) });
 
 function reportOutcome(session: ManagedSession, work: () => Promise<string | undefined>): Promise<ShareResult> {
@@ -80,12 +80,12 @@ async function request(method: string, path: string, failure: string, body?: str
   throw new Error(reason, { cause: `HTTP status ${answer.status}` });
 }
 
-/** The session's file for everybody to read: without keys, and without the home folder, which contains the user's name. */
+/** The session's file without keys, and without the path of the home folder, because it contains the user's name. */
 async function readConversation(session: ManagedSession): Promise<string> {
   await flushSession(session);
   const stored = loadSession(session.workspace.rootPath, session.id);
   if (!stored) throw new Error('Session file not found');
-  // Not every key can be told by its form, and a command such as "env" prints those of our environment.
+  // Not every key can be recognised by its form. Those of our own environment are known, and a command may print them.
   const redact = createRedactor(BLOCKED_ENV_VARS.map((name) => process.env[name] ?? ''));
   const clean = (text: string) => withoutSecrets(redact(shortenHomePaths(text)));
   return JSON.stringify(stored, (_, value: unknown) => {

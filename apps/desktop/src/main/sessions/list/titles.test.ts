@@ -15,7 +15,7 @@ describe('the title from the first message', () => {
     ['[source:github]', ''],
   ])('%j without tags and mentions', (text, title) => expect(sanitizeForTitle(text)).toBe(title));
 
-  test('has the names that the user saw, in at most 50 characters', () => {
+  test('contains the labels that the user saw in place of mentions, and has at most 50 characters', () => {
     const badge = (rawText: string, label: string): ContentBadge => ({
       type: 'skill',
       rawText,
@@ -32,7 +32,7 @@ describe('the title from the first message', () => {
     expect(titleFromMessage(`${'x'.repeat(49)}😀`)).toBe(`${'x'.repeat(49)}…`);
   });
 
-  test('is found at once in a long text with many open tags', () => {
+  test('is found quickly in a long text with many open tags', () => {
     expect(titleFromMessage('<'.repeat(300_000))).toBe(`${'<'.repeat(50)}…`);
   });
 });
@@ -53,7 +53,7 @@ describe('the title from the agent', () => {
   };
   const noAgent = () => Promise.reject(new Error('No such connection'));
 
-  test('follows that from the first message, once the turn has made the agent', async () => {
+  test('replaces the title from the first message as soon as the turn has created the agent', async () => {
     await ensureMessagesLoaded(session);
     const [message] = session.messages;
     if (!message) throw new Error('No message');
@@ -71,7 +71,7 @@ describe('the title from the agent', () => {
     expect(agent.isDisposed).toBe(false);
   });
 
-  test('is made anew by an agent for that purpose, from the latest messages', async () => {
+  test('can be renewed from the latest messages, by an agent that is created for this', async () => {
     const agent = answering(async (prompt) => (/Fix the build[^]*Fixed/.test(prompt) ? 'Build again' : null));
     expect(await refreshTitle(session, async () => agent)).toEqual({
       success: true,
@@ -99,7 +99,7 @@ describe('the title from the agent', () => {
     ]);
   });
 
-  test('does not replace a name that the session is given meanwhile', async () => {
+  test('does not replace a name that the user has chosen in the meantime', async () => {
     const answer = async () => {
       session.name = 'Mine';
       return 'Generated';
@@ -125,7 +125,7 @@ describe('the title from the agent', () => {
     expect(workspace.events).toEqual([]);
   });
 
-  test('comes too late for a session that was deleted meanwhile', async () => {
+  test('is ignored when the session was deleted in the meantime', async () => {
     session.agent = answering(async () => {
       workspace.registry.remove(session.id);
       return 'Too late';

@@ -13,14 +13,14 @@ import { changeSession, showAsyncOperation } from '../storage/session-changes.ts
 
 const log = createLogger('session');
 
-// A new session is named after its first message at once. A moment later, the agent gives it a better name.
+// A new session is first named after its first message. Then the agent is asked for a better title.
 
-/** Makes an agent for one short task, on the session's connection. The caller disposes it. */
+/** Creates an agent for one short task, on the session's connection. The caller must dispose it. */
 export type CreateHeadlessAgent = (session: ManagedSession) => Promise<AgentBackend>;
 
 const TITLE_LENGTH = 50;
 
-/** Names a session when its first message has been added. Does nothing when it has a name, or more messages. */
+/** Names a session after its first message. Does nothing if it already has a name or more messages. */
 export async function titleNewSession(
   session: ManagedSession,
   { content, badges }: Message,
@@ -32,7 +32,7 @@ export async function titleNewSession(
   if (session.name === title) void generateTitle(session, content, createHeadlessAgent);
 }
 
-/** The title until the agent has found a better one. */
+/** Returns the title that is shown until the agent has found a better one. */
 export function titleFromMessage(text: string, badges: readonly ContentBadge[] = []): string {
   const withLabels = badges
     .filter(({ rawText, label }) => rawText && label)
@@ -44,14 +44,14 @@ export function titleFromMessage(text: string, badges: readonly ContentBadge[] =
   return title.length <= TITLE_LENGTH ? title : `${cutText(title, TITLE_LENGTH)}…`;
 }
 
-/** The text without tags and mentions, on one line. */
+/** Removes tags and mentions, and joins the lines. */
 export function sanitizeForTitle(text: string): string {
   return stripAllMentions(withoutTags(text));
 }
 
 /**
- * Names the session by what its first message asks for, unless somebody names it meanwhile. Goes on beside the first turn,
- * and never fails.
+ * Asks the agent for a title that fits the first message, while the first turn is running. A name that was set in the
+ * meantime is kept. Never throws.
  */
 export async function generateTitle(
   session: ManagedSession,
@@ -59,19 +59,19 @@ export async function generateTitle(
   createHeadlessAgent: CreateHeadlessAgent,
 ): Promise<void> {
   const { name } = session;
-  // The turn is making the session's agent at the same time. Wait for it, rather than make another.
+  // The turn is creating the session's agent. Waiting for it is cheaper than creating a second one.
   for (let tries = 0; tries < 10 && !session.agent; tries++) await sleep(100);
   if (session.isDeleted) return;
   try {
     const title = await askAgent(session, createHeadlessAgent, (agent) => agent.generateTitle(message));
     if (title && session.name === name) await changeTitle(session, title);
   } catch (error) {
-    // Windows are not told. If the agent does not work at all, the turn reports it.
+    // Not shown to the user. If the agent does not work at all, the turn reports that.
     log.error(`Failed to name session ${session.id}:`, error);
   }
 }
 
-/** Names the session by what its conversation has come to, unless somebody names it meanwhile. */
+/** Asks the agent for a title that fits the latest messages. A name that was set in the meantime is kept. */
 export async function refreshTitle(
   session: ManagedSession,
   createHeadlessAgent: CreateHeadlessAgent,
@@ -104,7 +104,7 @@ export async function refreshTitle(
   });
 }
 
-/** Asks the session's own agent, or one that is made for this question. */
+/** Asks the session's agent, or a temporary one if the session has none. */
 async function askAgent(
   session: ManagedSession,
   createHeadlessAgent: CreateHeadlessAgent,

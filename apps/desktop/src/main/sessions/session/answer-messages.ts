@@ -3,10 +3,12 @@ import type { ManagedSession } from './managed-session.ts';
 import { createMessage, type NewMessage } from './messages.ts';
 import type { OutgoingMessage } from './running-turn.ts';
 
-/** Text that streams in is sent this often, however many pieces it comes in. */
+/** Streamed text is collected and sent to the windows at this interval. */
 const SEND_INTERVAL_MS = 50;
 
-/** Adds a message to the answer of the running turn. Later messages, which belong to no answer, stay behind it. */
+/**
+ * Adds a message at the end of the running turn's answer. A user message that waits for the next turn stays behind it.
+ */
 export function addToAnswer(session: ManagedSession, fields: NewMessage): Message {
   const message = createForAnswer(session, fields);
   session.messages.splice(findEndOfAnswer(session), 0, message);
@@ -17,11 +19,11 @@ export function findMessage({ messages }: ManagedSession, { messageId }: Outgoin
   return messages.findLast(({ id }) => id === messageId);
 }
 
-/** The agent has written more of a text. A new `turnId` replaces the text so far, because that one has broken off. */
+/** Adds text that the agent has just written. A new `turnId` means that the earlier text broke off: it is replaced. */
 export function addStreamedText(session: ManagedSession, text: string, turnId?: string): void {
   let { streamed } = session;
   if (!streamed || streamed.message.turnId !== turnId) {
-    const id = streamed?.message.id; // The old text may be stored under it.
+    const id = streamed?.message.id; // The session's file may contain the earlier text under this id.
     const fields = { id, role: 'assistant', content: '', turnId, isStreaming: true, isPending: true } as const;
     streamed = session.streamed = { message: createForAnswer(session, fields), unsent: '' };
   }
@@ -29,7 +31,7 @@ export function addStreamedText(session: ManagedSession, text: string, turnId?: 
   streamed.unsent += text;
 }
 
-/** Call this before sending anything that must come after the text. */
+/** Sends the text collected so far. Call this before sending an event that must arrive after it. */
 export function sendStreamedText(session: ManagedSession): void {
   const { streamed } = session;
   if (!streamed?.unsent) return;
@@ -40,7 +42,7 @@ export function sendStreamedText(session: ManagedSession): void {
   session.tell({ type: 'text_delta', delta, turnId: message.turnId }, isFirst ? streamed.message : undefined);
 }
 
-/** The conversation with the text that is streaming, as a window shows it that was open all the time. */
+/** The conversation, including the streaming text as far as the windows have received it. */
 export function withStreamedText(session: ManagedSession): Message[] {
   const { messages, streamed } = session;
   return streamed?.message.content ? messages.toSpliced(findEndOfAnswer(session), 0, streamed.message) : messages;
@@ -51,11 +53,11 @@ function createForAnswer(session: ManagedSession, fields: NewMessage): Message {
   const message = createMessage(fields);
   const end = findEndOfAnswer(session);
   const last = messages[end - 1];
-  // Windows sort messages by time, and show those with the same time in the order in which they came.
+  // Windows sort messages by time. Those with the same time stay in the order in which they were sent.
   return last && end < messages.length ? { ...message, timestamp: last.timestamp } : message;
 }
 
-/** The answer ends before the user's next message, and before the notice that the user has stopped the turn. */
+/** The answer ends before the user's next message, and before the notice that the user stopped the turn. */
 function findEndOfAnswer({ messages, turn }: ManagedSession): number {
   const question = messages.findIndex(({ id }) => id === turn?.outgoing.messageId);
   if (question < 0) return messages.length;

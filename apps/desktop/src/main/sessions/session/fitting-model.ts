@@ -8,10 +8,10 @@ import {
   isOpenAIProvider,
 } from '@zorva-agent/shared/config';
 
-/** The kinds of Claude for which the edit popovers ask. Only Anthropic knows them by these words. */
+/** The model names that edit popovers ask for. Only Anthropic's connections understand them. */
 const CLAUDE_KINDS = ['haiku', 'sonnet'];
 
-/** A model that the connection does not have gives way to the connection's own. */
+/** Returns the model, or the connection's default when the connection does not offer it. */
 export function fitModel(model: string | undefined, connection: LlmConnection | null): string | undefined {
   if (!model || !connection) return model;
   const { providerType, defaultModel } = connection;
@@ -23,7 +23,7 @@ export function fitModel(model: string | undefined, connection: LlmConnection | 
   return mayHave(connection, model, offered) ? model : (defaultModel ?? model);
 }
 
-/** Lists of the providers' own models are never complete: an older one still works. */
+/** Whether the connection may offer a model that is not in its list. Providers often omit older models that still work. */
 function mayHave({ providerType }: LlmConnection, model: string, offered: string[]): boolean {
   const isListWhole = isCompatProvider(providerType) || isCopilotProvider(providerType);
   if (isListWhole && offered.length > 0) return false;

@@ -11,51 +11,51 @@ export type SendToWorkspace = (workspaceId: string, event: SessionEvent) => void
 
 type StoredFields = Omit<SessionPersistentFields, 'lastUsedAt' | 'pendingPlanExecution'>;
 
-/** From the file's header, for the list. The last message's role and the last answer's id are kept up to date. */
+/** Fields of the file's header that the session list shows. */
 type Summary = Partial<
   Pick<SessionHeader, 'preview' | 'messageCount' | 'lastMessageRole' | 'lastFinalMessageId' | 'tokenUsage'>
 >;
 
-/** A session while the application runs, whether or not a window shows it: what its file says, and what is going on. */
+/** A session in memory: the fields of its file, and the state of its running turn. */
 export interface ManagedSession extends StoredFields, Summary {
   workspace: Workspace;
   lastMessageAt: number;
-  /** Made for the first message. */
+  /** Created for the first message. */
   agent: AgentBackend | null;
-  /** Empty until `ensureMessagesLoaded` has read them. */
+  /** Empty until `ensureMessagesLoaded` has read the file. */
   messages: Message[];
   messagesLoaded: boolean;
 
-  /** A turn changes the session only as long as it stands here. */
+  /** The running turn. Events of any other turn are ignored. */
   turn: RunningTurn | null;
-  /** The text that streams in, until it is complete. Windows have the message, and get `unsent` in a moment. */
+  /** The text that the agent is writing. Windows already have `message`, and receive `unsent` within 50 ms. */
   streamed?: { message: Message; unsent: string };
-  /** What waits for the running turn to end, in order. */
+  /** Messages that wait for the running turn to end, in order. */
   messageQueue: OutgoingMessage[];
-  /** Resolves when the last message that was sent is on the disk, or the disk has refused it. */
+  /** Resolves when the latest user message has been saved, or saving it has failed. */
   sentTextStored?: Promise<void>;
-  /** What was sent and is not on the disk yet. */
+  /** User messages that are not saved yet. */
   unstoredTexts: string[];
-  /** The next message tells the agent that its last answer was cut short. */
+  /** The last answer was cut short. The next message tells the agent so. */
   wasInterrupted?: boolean;
-  /** The user has accepted a plan since the application started, and it waits for the compaction. */
+  /** The user accepted a plan after the application started, and the plan waits for a compaction. */
   hasAcceptedPlan?: boolean;
 
-  /** "mini" for a quick edit of a configuration file. Lives as long as the application. */
+  /** "mini" for a quick edit of a configuration file. Not stored. */
   systemPromptPreset?: string;
-  /** Its folder is gone. Late writers check this, so they do not create the folder again. */
+  /** The session's folder is deleted. Code that still runs for the session checks this before it writes. */
   isDeleted?: boolean;
 
   /**
-   * Sends an event to the windows, with the message that it has added or changed. Does nothing once the session is
-   * deleted, because the windows would show it again.
+   * Sends an event to the windows, with the message that was added or changed. Does nothing after the session is
+   * deleted, because the event would make the windows show it again.
    */
   tell(event: EventContent, entry?: Message): void;
 }
 
 /**
- * A stored session, made just now or long ago. Its conversation is read when it is needed. The stored record itself becomes
- * the session. So a new field needs no line here, and a start with ten thousand sessions copies nothing.
+ * Turns a stored record into a session. The record itself is extended, not copied, so that a start with ten thousand
+ * sessions stays fast. The messages are read later, when they are needed.
  */
 export function createManagedSession(
   workspace: Workspace,
@@ -65,7 +65,7 @@ export function createManagedSession(
   const session: ManagedSession = Object.assign(stored, {
     workspace,
     lastMessageAt: stored.lastMessageAt ?? stored.lastUsedAt ?? stored.createdAt,
-    permissionMode: stored.permissionMode ?? 'safe', // so that the page shows the mode in which the agent runs
+    permissionMode: stored.permissionMode ?? 'safe', // the mode in which the agent runs when none is stored
     agent: null,
     messages: [],
     messagesLoaded: false,
@@ -81,7 +81,7 @@ export function createManagedSession(
   return session;
 }
 
-/** The next message gets a new agent, which goes on with the conversation. */
+/** Ends the agent. The next message gets a new one, which continues the conversation. */
 export function dropAgent(session: ManagedSession): void {
   const { agent } = session;
   session.agent = null;

@@ -2,7 +2,7 @@ import type { Message } from '@zorva-agent/core';
 import { expect, test } from 'vitest';
 import { messageToStored, storedToMessage } from './messages.ts';
 
-test('a message comes back as it was, without what only pages know, in a line that the search finds', () => {
+test('a stored message is read back unchanged, without the fields of pages, and the search finds its line', () => {
   const message: Message = {
     role: 'tool',
     content: 'done',

@@ -2,16 +2,15 @@ import { generateMessageId, type Message, type StoredMessage } from '@zorva-agen
 
 let lastTimestamp = 0;
 
-/** The time for a message. No two are the same, also when the clock steps back. */
+/** Returns the time for a new message. Each is later than the one before, even if the system clock is set back. */
 export function nextTimestamp(): number {
   lastTimestamp = Math.max(Date.now(), lastTimestamp + 1);
   return lastTimestamp;
 }
 
-/** What `createMessage` takes. Without an id, the message gets one. */
 export type NewMessage = Omit<Message, 'id' | 'timestamp'> & Partial<Pick<Message, 'id'>>;
 
-/** A message that belongs at the end of a conversation. */
+/** Creates a message with the current time, and with a new id if none is given. */
 export function createMessage({ id = generateMessageId(), ...fields }: NewMessage): Message {
   return {
     id: fields.role === 'plan' ? id.replace('msg', 'plan') : id,
@@ -33,7 +32,7 @@ export function storedToMessage({ type, timestamp = Date.now(), ...rest }: Store
   return message;
 }
 
-/** False for a message that this process has made. */
+/** False for a message that this process has created. */
 export function isFromFile(message: Message): boolean {
   return readMessages.has(message);
 }

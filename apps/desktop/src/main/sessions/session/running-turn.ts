@@ -4,39 +4,39 @@ import { perf, type PerfSpan } from '@zorva-agent/shared/utils';
 import type { SendMessageOptions } from '../../../shared/session-commands.ts';
 
 export interface MessageOptions extends SendMessageOptions {
-  /** For a message that the user has not written: what the conversation shows in its place. */
+  /** What the conversation shows in place of a message that the application has written itself. */
   notice?: string;
 }
 
-/** A user message that is in the conversation already, with what the agent gets besides. */
+/** A user message of the conversation, with everything that is sent to the agent with it. */
 export interface OutgoingMessage {
   messageId: string;
   text: string;
-  /** With the files' content. */
+  /** These contain the files' contents. */
   attachments?: SentAttachment[];
-  /** Their copies in the session's folder. */
+  /** The copies of these files in the session's folder. */
   storedAttachments?: StoredAttachment[];
   options?: MessageOptions;
-  /** The application ended before an answer began. The runtime may have the message already. */
+  /** The application ended before the answer began, so the message is sent again. The runtime may already have it. */
   isSentAgain?: boolean;
 }
 
-/** How long a turn may go on once it was told to end. */
+/** How long a turn may continue after it was told to end. */
 const END_LIMIT_MS = 5000;
 
-/** One message on its way to the agent, until the answer has ended. Once told to end it does, whatever the agent does. */
+/** The processing of one user message, until the agent's answer has ended. */
 export class RunningTurn {
   readonly outgoing: OutgoingMessage;
   readonly span: PerfSpan;
-  /** The user wants it to end: what is still being prepared must not start. */
+  /** The user has stopped the turn. If the agent has not started yet, it must not start. */
   stopRequested = false;
-  /** This is the second attempt, after the credentials were refreshed. There is no third. */
+  /** The message was sent a second time with refreshed credentials. There is no third attempt. */
   authRetryAttempted = false;
-  /** Works on the message now. Null while the turn is being prepared. */
+  /** The agent that answers. Null while the turn is being prepared. */
   agent: AgentBackend | null = null;
-  /** What is to be sent in place of the message, once this turn has ended. */
+  /** A new version of the message, to be sent after this turn. */
   retryText?: string;
-  /** Resolves when the turn has not ended in time. */
+  /** Resolves when the turn was told to end and has not ended in time. */
   readonly overdue: Promise<'timeout'>;
   #limit?: NodeJS.Timeout;
   #giveUp = () => {};
@@ -49,24 +49,24 @@ export class RunningTurn {
     });
   }
 
-  /** Before that there is nothing to cut short, and the agent must see the message. */
+  /** Whether a new message may cut the answer short. Before the agent has started, there is no answer yet. */
   get isAgentWorking(): boolean {
     return this.agent !== null && !this.isEnding;
   }
 
-  /** It was told to end, for whatever reason. */
+  /** Whether the turn was told to end, for any reason. */
   get isEnding(): boolean {
     return this.#limit !== undefined;
   }
 
-  /** Tells the agent to stop. Without a reason, it has finished by itself. */
+  /** Ends the turn, and stops the agent if there is a reason. Without one, the agent has finished. */
   end(reason?: AbortReason): void {
     if (this.isEnding) return;
     this.#limit = setTimeout(this.#giveUp, END_LIMIT_MS);
     if (reason) this.agent?.forceAbort(reason);
   }
 
-  /** The agent can only go on when the user has done something. */
+  /** Stops the agent, because it needs a decision or a sign-in from the user. */
   pause(reason: AbortReason): void {
     if (this.isAgentWorking) this.end(reason);
   }

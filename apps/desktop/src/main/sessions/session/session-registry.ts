@@ -5,9 +5,11 @@ interface RegistryObserver {
   onRemoved(sessionId: string): void;
 }
 
-/** The list of every session of every workspace. */
+/** All sessions of all workspaces, by id. */
 export class SessionRegistry {
-  /** For an event that no session can tell itself: it is deleted, or there are several. */
+  /**
+   * For events that cannot go through a session's `tell`: the session is deleted, or several sessions are concerned.
+   */
   readonly sendToWorkspace: SendToWorkspace;
   readonly #sessions = new Map<string, ManagedSession>();
   readonly #observers = new Set<RegistryObserver>();
@@ -20,7 +22,7 @@ export class SessionRegistry {
     return this.#sessions.get(sessionId);
   }
 
-  /** Fails when there is no such session. */
+  /** Throws when there is no such session. */
   require(sessionId: string): ManagedSession {
     const session = this.#sessions.get(sessionId);
     if (!session) throw new Error(`Session ${sessionId} not found`);
@@ -36,7 +38,7 @@ export class SessionRegistry {
     for (const observer of this.#observers) observer.onAdded(session);
   }
 
-  /** For a session that is being deleted. It is not saved any more, and windows hear nothing more from it. */
+  /** Removes a session that is being deleted. From now on it is not saved, and sends no events. */
   remove(sessionId: string): void {
     const session = this.#sessions.get(sessionId);
     if (session) session.isDeleted = true;
@@ -44,7 +46,7 @@ export class SessionRegistry {
     for (const observer of this.#observers) observer.onRemoved(sessionId);
   }
 
-  /** Returns the function that ends it. */
+  /** Returns a function that removes the observer. */
   observe(observer: RegistryObserver): () => void {
     this.#observers.add(observer);
     return () => void this.#observers.delete(observer);

@@ -9,9 +9,9 @@ import type { SessionEvent } from '../../../shared/session-events.ts';
 import { createManagedSession, type ManagedSession } from './managed-session.ts';
 import { SessionRegistry } from './session-registry.ts';
 
-// For tests: a workspace with stored sessions that nobody has opened, and the events that its windows get.
+// For tests: a workspace with stored sessions, and the events that its windows receive.
 
-// A write that still waits would come while the home folder is being removed.
+// Otherwise a waiting write could run while the home folder is being removed.
 afterAll(() => sessionPersistenceQueue.flushAll());
 
 export const conversation: StoredMessage[] = [
@@ -34,12 +34,12 @@ export class TestWorkspace {
   }
 }
 
-/** What a new start would find. */
+/** Reads the session's file, as the next start would. */
 export function loadStored({ id, workspace }: ManagedSession): StoredSession | null {
   return loadSession(workspace.rootPath, id);
 }
 
-/** An agent without a model. */
+/** An agent that needs no model and ends each turn at once. */
 export class TestAgent extends BaseAgent {
   isDisposed = false;
 

@@ -22,7 +22,7 @@ beforeEach(async () => {
 
 const answer: StoredMessage = { id: 'message-3', type: 'assistant', content: 'From elsewhere', timestamp: 4e12 };
 
-/** As another instance does, which knows the same session. */
+/** Changes the session's file as another instance of the application would. */
 function writeElsewhere(change: (stored: StoredSession) => void): void {
   const { rootPath } = session.workspace;
   const stored = loadSession(rootPath, session.id);
@@ -88,18 +88,18 @@ test('when two instances answer at once, each save keeps the messages and the ch
   expect(contents(session.messages)).toEqual(contents(stored?.messages));
 });
 
-test('text that was still coming in elsewhere gives way to the whole text', async () => {
+test('a partial text from another instance is replaced by the complete text', async () => {
   const partial = { ...answer, content: 'From', isPartial: true };
   writeElsewhere(({ messages }) => void messages.push(partial));
   await ensureMessagesLoaded(session);
   expect(contents(session.messages)).toContain('From');
-  // What was said between two calls is not stored.
+  // The complete text may be missing from the file, because text between two calls is not stored.
   writeElsewhere((stored) => (stored.messages = [...conversation, { ...answer, id: 'message-4' }]));
   await ensureMessagesLoaded(session);
   expect(contents(session.messages)).toEqual(['Fix the build', 'Fixed', 'From elsewhere']);
 });
 
-test('text that streams in is stored as partial, under the id that the whole text will have', async () => {
+test('a streaming text is stored as partial, with the id that the complete text will have', async () => {
   await ensureMessagesLoaded(session);
   addStreamedText(session, 'Half');
   addStreamedText(session, ' a text');

@@ -19,17 +19,17 @@ import { isAheadOfFile, readHeader, toStoredSession } from './persistence.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
 import { sessionMaker } from './stored-sessions.ts';
 
-// A session's file may also be written by another instance, on another computer that shares the folder, or by an editor.
+// A session's file can also be changed by an editor, or by another instance of the application that shares the folder.
 
 /**
- * Call it before a session is used or changed: brings what others have written since into the session and to the windows.
- * While the session has changes of its own to save, the save does this.
+ * Reads what others have written into the session's file, and tells the windows. Call this before a session is used or
+ * changed. Does nothing while the session has unsaved changes, because their save merges both.
  */
 export function takeOverChanges(session: ManagedSession): void {
   if (!isAheadOfFile(session)) merge(session);
 }
 
-/** No save replaces what others have written meanwhile. */
+/** Makes each save merge what others have written since the file was last read. */
 export function keepChangesInSaves(registry: SessionRegistry): void {
   sessionPersistenceQueue.onChangedByOthers = (copy) => {
     const session = registry.get(copy.id);
@@ -42,13 +42,14 @@ export function keepChangesInSaves(registry: SessionRegistry): void {
 function merge(session: ManagedSession): void {
   const { id, workspace, messagesLoaded } = session;
   const { rootPath } = workspace;
-  // This comes first, so that a write during the reading is noticed the next time.
+  // The stamp is read first, so that a write during the reading is noticed the next time.
   const stamp = readStamp(getSessionFilePath(rootPath, id));
   const known = getKnownFile(rootPath, id);
   if (!stamp || stamp === known?.stamp) return;
   const metadata = readSessionMetadata(rootPath, id);
   const stored = messagesLoaded ? loadSession(rootPath, id) : null;
-  if (!metadata || (messagesLoaded && !stored)) return; // It may be half written, and is read again after its next change.
+  // The file may be half written. It is read again after its next change.
+  if (!metadata || (messagesLoaded && !stored)) return;
 
   const isAhead = isAheadOfFile(session);
   const theirs = sessionMaker(workspace, () => {})(metadata);
@@ -62,7 +63,7 @@ function merge(session: ManagedSession): void {
   if (!isAhead) {
     const { preview, messageCount, lastMessageRole, lastFinalMessageId, tokenUsage } = theirs;
     Object.assign(session, { preview, messageCount, lastMessageRole, lastFinalMessageId, tokenUsage });
-    // The next message gets an agent that goes on with the whole conversation.
+    // The next message gets a new agent, which reads the whole conversation.
     if (hasNewMessages) dropAgent(session);
   }
   const { lastMessageAt, preview, lastMessageRole, hasUnread = false } = session;
@@ -73,7 +74,7 @@ function merge(session: ManagedSession): void {
 
 type Fields = Partial<SessionPersistentFields>;
 
-/** Where a session is, and what only this process may decide: an agent must not widen its rights by editing the file. */
+/** Never taken from the file. With `permissionMode`, an agent could give itself more rights by editing the file. */
 const OWN_FIELDS: readonly (keyof Fields)[] = [
   'id',
   'workspaceRootPath',
@@ -83,7 +84,7 @@ const OWN_FIELDS: readonly (keyof Fields)[] = [
   'permissionMode',
 ];
 
-/** The event that tells windows of a changed field. They see the other fields when they load the session again. */
+/** The events for changed fields. Windows read all other fields when they load the session again. */
 const eventsOfFields: { [Field in keyof Fields]: (session: ManagedSession) => EventContent | undefined } = {
   labels: ({ labels = [] }) => ({ type: 'labels_changed', labels }),
   isFlagged: ({ isFlagged }) => ({ type: isFlagged ? 'session_flagged' : 'session_unflagged' }),
@@ -97,7 +98,7 @@ const eventsOfFields: { [Field in keyof Fields]: (session: ManagedSession) => Ev
   sharedUrl: ({ sharedUrl }) => (sharedUrl ? { type: 'session_shared', sharedUrl } : { type: 'session_unshared' }),
 };
 
-/** Takes over the fields that were changed in the file, and not here. */
+/** Takes over the fields that were changed in the file but not in memory. */
 function mergeFields(session: ManagedSession, theirs: Fields, before?: Fields): void {
   const own: Fields = pickSessionFields(session);
   const keys = SESSION_PERSISTENT_FIELDS.filter(
@@ -118,8 +119,9 @@ function mergeFields(session: ManagedSession, theirs: Fields, before?: Fields): 
 }
 
 /**
- * Returns whether anything has changed. Removes only partial texts, whose whole versions have come with the file. While the
- * session has something to save, the messages made here are newer than in the file.
+ * Takes over added and changed messages, and returns whether there were any. Only partial texts are removed, because
+ * the file has their complete versions. `isAhead` means that the session has unsaved changes: its own messages are then
+ * newer than those of the file.
  */
 function mergeMessages({ messages, turn }: ManagedSession, theirs: StoredMessage[], isAhead: boolean): boolean {
   const isOwn = (message: Message) => !isFromFile(message) || message.id === turn?.outgoing.messageId;
@@ -146,6 +148,6 @@ function mergeMessages({ messages, turn }: ManagedSession, theirs: StoredMessage
 
 function isStoredAs(message: Message, stored: StoredMessage): boolean {
   const own = messageToStored(message);
-  // The file leaves out fields that are undefined.
+  // Undefined fields are missing from the file.
   return isDeepStrictEqual(own, stored) || JSON.stringify(own) === JSON.stringify(stored);
 }

@@ -36,7 +36,7 @@ beforeEach(async () => {
 
 const stored = () => loadSession(session.workspace.rootPath, session.id);
 
-test('a session that was never opened keeps its messages and its sources, and loses what was taken back', async () => {
+test('saving a session that was never opened keeps its messages and sources, and removes a cleared field', async () => {
   Object.assign(session, { isFlagged: true, name: 'Renamed', sharedUrl: undefined });
   persistSession(session);
   await flushSession(session);
@@ -49,7 +49,7 @@ test.each(['opened', 'never opened'])(
   async (state) => {
     if (state === 'opened') await ensureMessagesLoaded(session);
     const { rootPath } = session.workspace;
-    // Each change meets a save that waits and one that comes while it is written.
+    // One save is waiting when the change begins, and another one is requested before it ends.
     const saveAround = async (change: () => Promise<void>) => {
       persistSession(session);
       const changed = change();
@@ -77,7 +77,7 @@ test('a conversation that cannot be read is not replaced by an empty one', async
   expect(session.messages).toMatchObject([{ content: 'Hello' }, { content: 'Hello!' }]);
 });
 
-test('a deleted session does not come back when something of it ends late', async () => {
+test('a deleted session is not written again by a late save', async () => {
   await ensureMessagesLoaded(session);
   const registry = new SessionRegistry(() => {});
   registry.add(session);
@@ -88,7 +88,7 @@ test('a deleted session does not come back when something of it ends late', asyn
   expect(stored()).toBeNull();
 });
 
-test('windows hear once of a change that the disk refuses, and it is saved when the disk takes it', async () => {
+test('a failed save is reported to the windows once, and made up for when the disk accepts it', async () => {
   const workspace = new TestWorkspace();
   const { registry, events } = workspace;
   const refused = await workspace.addSession('261221-calm-heron');

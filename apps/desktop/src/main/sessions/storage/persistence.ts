@@ -21,7 +21,7 @@ const RETRY_MS = 5000;
 
 export const UNREADABLE_CONVERSATION = 'セッションのファイルから会話を読み取れません。';
 
-/** Has the session written within half a second. Never fails: what one save misses, the next one writes. */
+/** Saves the session within half a second. Never throws: after a failure, the next save writes everything. */
 export function persistSession(session: ManagedSession): void {
   if (session.isDeleted) return;
   try {
@@ -32,12 +32,15 @@ export function persistSession(session: ManagedSession): void {
   }
 }
 
-/** False also while the session is being written. */
+/** Whether a save is waiting. False while the session is being written. */
 export function isSaveWaiting({ id, workspace }: ManagedSession): boolean {
   return sessionPersistenceQueue.hasPending(id, workspace.rootPath);
 }
 
-/** A change that cannot be saved holds until the application ends, and is lost then. The user has to know. */
+/**
+ * Tells the windows when a save fails. The user has to know, because unsaved changes are lost when the application
+ * ends.
+ */
 export function tellOfFailedSaves(registry: SessionRegistry): void {
   sessionPersistenceQueue.onFailure = (sessionId, error) => {
     const session = registry.get(sessionId);
@@ -45,7 +48,7 @@ export function tellOfFailedSaves(registry: SessionRegistry): void {
   };
 }
 
-/** Resolves when the session is in its file, however long the disk refuses it. */
+/** Resolves when the session has been saved. After a failure it tries again. */
 export async function untilSaved(session: ManagedSession): Promise<void> {
   while (!session.isDeleted) {
     try {
@@ -56,12 +59,12 @@ export async function untilSaved(session: ManagedSession): Promise<void> {
   }
 }
 
-/** The session has changes that are not in its file yet, or will soon have some. */
+/** Whether the session has unsaved changes, or a running turn that will soon cause some. */
 export function isAheadOfFile({ id, workspace, turn }: ManagedSession): boolean {
   return Boolean(turn || sessionPersistenceQueue.unsavedCopy(id, workspace.rootPath));
 }
 
-/** Writes a waiting save at once. Resolves when it is in the session's file, and fails when it cannot be written now. */
+/** Runs a waiting save at once. Rejects when the file cannot be written. */
 export function flushSession({ id, workspace }: ManagedSession): Promise<void> {
   return sessionPersistenceQueue.flush(id, workspace.rootPath);
 }
@@ -72,7 +75,7 @@ export function toStoredSession(session: ManagedSession): StoredSession {
   if (!stored && !session.messagesLoaded) throw new Error(UNREADABLE_CONVERSATION);
   return {
     ...toStoredFields(session, stored),
-    /** Read only when the file is written. Otherwise each save would copy a long conversation. */
+    /** A getter, because several requested saves are written as one: the messages are copied only then. */
     get messages() {
       if (!session.messagesLoaded) return readMessages(session);
       const messages = withStreamedText(session).filter(({ role }) => role !== 'status');
@@ -88,12 +91,12 @@ function toStoredFields(
   const { llmConnection, connectionLocked } = session.llmConnection ? session : (stored ?? session);
   return {
     ...pickSessionFields(session),
-    // One that is missing here may exist on another computer that shares the folder.
+    // A connection that is missing here may exist on another computer that shares the folder, so it is kept.
     llmConnection,
     connectionLocked,
-    // Only the file has them until the conversation is read.
+    // Until the conversation is loaded, only the file has this field.
     enabledSourceSlugs: session.enabledSourceSlugs ?? stored?.enabledSourceSlugs,
-    // This one is changed only in the file.
+    // This field is changed only in the file, never in memory.
     pendingPlanExecution: stored?.pendingPlanExecution,
     tokenUsage: session.tokenUsage ?? stored?.tokenUsage,
   };
@@ -101,7 +104,7 @@ function toStoredFields(
 
 function readMessages({ id, workspace }: ManagedSession): StoredMessage[] {
   const stored = loadSession(workspace.rootPath, id);
-  // If it counted as empty, the file would be emptied.
+  // An empty list would delete the conversation with the next save.
   if (!stored) throw new Error(UNREADABLE_CONVERSATION);
   return stored.messages;
 }

@@ -4,7 +4,7 @@ import { flushSession } from './persistence.ts';
 import { updateMessageContent } from './session-changes.ts';
 import { loadStored, TestWorkspace } from '../session/test-session.ts';
 
-test('an edited message is stored without an event, but only in a conversation that has been read', async () => {
+test('an edited message is stored without an event, but only in a loaded conversation', async () => {
   const workspace = new TestWorkspace();
   const session = await workspace.addSession('one');
   const edit = async (messageId: string) => {

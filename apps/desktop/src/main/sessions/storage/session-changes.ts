@@ -6,17 +6,17 @@ import { flushSession, persistSession } from './persistence.ts';
 
 const log = createLogger('session');
 
-/** Changes a session, also on the disk. */
+/** Changes fields of a session and saves it. */
 export async function changeStored(session: ManagedSession, fields: Partial<ManagedSession>): Promise<void> {
   takeOverChanges(session);
   Object.assign(session, fields);
   persistSession(session);
-  await flushSession(session).catch(() => {}); // Windows have been told, and it is tried again.
+  await flushSession(session).catch(() => {}); // The failure is reported to the windows, and the next save tries again.
 }
 
 /**
- * Sets what the event says, and the other fields that change with it. Then tells the windows. They must not hear of it
- * before it is saved, because they may read the session's file.
+ * Sets the fields that the event names, and `otherFields`. The event is sent after the save, because windows may then
+ * read the session's file.
  */
 export async function changeSession(
   session: ManagedSession,
@@ -27,7 +27,7 @@ export async function changeSession(
   session.tell(event);
 }
 
-/** For a window that has edited the text in place. So no event is sent. */
+/** Stores a text that a window has edited. No event is sent, because that window already shows the text. */
 export function updateMessageContent(session: ManagedSession, messageId: string, content: string): void {
   const message = session.messages.find(({ id }) => id === messageId);
   if (!message) return log.warn(`Cannot update message: message ${messageId} not found in session ${session.id}`);
@@ -36,7 +36,7 @@ export function updateMessageContent(session: ManagedSession, messageId: string,
   log.info(`Updated message ${messageId} content in session ${session.id}`);
 }
 
-/** Windows show that something is going on with the session until the work has ended. */
+/** Windows show the session as busy until the work has ended. */
 export async function showAsyncOperation<Result>(
   session: ManagedSession,
   work: () => Promise<Result>,

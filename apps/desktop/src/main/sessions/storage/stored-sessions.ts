@@ -6,7 +6,10 @@ import { createManagedSession, type ManagedSession, type SendToWorkspace } from 
 
 const log = createLogger('session');
 
-/** Makes running sessions of stored ones, as they can be used on this computer. Reads the settings for that only once. */
+/**
+ * Returns a function that turns stored records into sessions. It fills in the default working folder, and drops
+ * connections that this computer does not have. The settings are read only once.
+ */
 export function sessionMaker(
   workspace: Workspace,
   sendToWorkspace: SendToWorkspace,

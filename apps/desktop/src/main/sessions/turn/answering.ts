@@ -16,16 +16,18 @@ import { titleNewSession, type CreateHeadlessAgent } from '../list/titles.ts';
 
 const log = createLogger('session');
 
-/** How a turn gets its agents. */
+/** Provides a turn with agents and credentials. */
 export interface TurnAgents {
-  /** The session's agent with its sources, ready for a message. Made when the session has none. */
+  /** Returns the session's agent with its sources, ready for a message. Creates it if the session has none. */
   getOrCreateAgent(session: ManagedSession): Promise<AgentBackend>;
-  /** The provider has refused the credentials: the session's next agent gets new ones. Fails when there are none. */
+  /**
+   * Renews credentials that the provider has refused, for the session's next agent. Rejects when that is not possible.
+   */
   refreshCredentials(session: ManagedSession): Promise<void>;
   createHeadlessAgent: CreateHeadlessAgent;
 }
 
-/** "complete": the agent has finished by itself. */
+/** "complete" means that the agent has finished by itself. */
 export type Outcome = 'complete' | 'interrupted' | 'error';
 
 const INTERRUPTION_NOTE =
@@ -35,13 +37,13 @@ const REPETITION_NOTE =
   '\n\n<system-reminder>The application ended before you answered the message above, and has now sent it again. If the ' +
   'same text stands right before it without an answer, the user sent it only once: act on it once.</system-reminder>';
 
-/** Sends the turn's message to the agent, and adds what the agent does to the conversation. Never fails. */
+/** Sends the turn's message to the agent, and applies the agent's events to the conversation. Never rejects. */
 export async function answerMessage(agents: TurnAgents, session: ManagedSession, turn: RunningTurn): Promise<Outcome> {
   try {
     await prepareSession(agents, session, turn.outgoing);
     return await chat(agents, session, turn);
   } catch (error) {
-    if (!isWanted(session, turn)) return 'interrupted'; // an agent may fail when it is stopped
+    if (!isWanted(session, turn)) return 'interrupted'; // An agent may fail because it was stopped.
     log.error(`The turn of session ${session.id} failed:`, error);
     void reportError(error, { tags: { errorSource: 'chat', sessionId: session.id } });
     addError(session, explainFailure(error));
@@ -49,7 +51,7 @@ export async function answerMessage(agents: TurnAgents, session: ManagedSession,
   }
 }
 
-/** A message may name its session, label it and enable sources, before the agent sees it. */
+/** Before the agent gets the message: names and labels the session, and enables the sources that the message needs. */
 async function prepareSession(
   agents: TurnAgents,
   session: ManagedSession,
@@ -60,7 +62,7 @@ async function prepareSession(
   if (firstMessage) await titleNewSession(session, firstMessage, createHeadlessAgent);
   applyAutoLabels(session, text);
   if (options?.skillSlugs) await enableSkillSources(session, options.skillSlugs);
-  // A plan may wait for the compaction. Any other message takes its place.
+  // A plan may wait for a compaction. Any message except a runtime command such as "/compact" cancels it.
   if (!isRuntimeCommand(text)) await clearPendingPlanExecution(session.workspace.rootPath, session.id);
 }
 
@@ -74,7 +76,7 @@ async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTu
   const { text, attachments, options } = outgoing;
   agent.setUltrathinkOverride(options?.ultrathinkEnabled === true);
   const message = findMessage(session, outgoing);
-  // The runtime only obeys a command that stands alone, so nothing is added to it.
+  // The runtime accepts a command only if the text contains nothing else, so no notes are added to it.
   const isCommand = isRuntimeCommand(text);
   const unseen = isCommand ? [] : session.messages.filter(({ isUnseen }) => isUnseen);
   const { wasInterrupted } = session;
@@ -91,7 +93,7 @@ async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTu
     if (refusal) break;
     if (message?.isQueued) noteArrival(session, [message, ...unseen]);
     rememberConversation(session, agent);
-    // The source's tools come with the next turn only.
+    // The tools of the source are available only in the next turn, so the message is sent again.
     if (event.type === 'source_activated') turn.retryText = `${text}\n\n[${event.sourceSlug} activated]`;
     if (event.type !== 'complete') continue;
     const outcome = turn.isEnding ? 'interrupted' : 'complete';
@@ -99,7 +101,7 @@ async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTu
     return outcome;
   }
   if (!refusal) return 'interrupted';
-  // Nothing of this attempt counts.
+  // The turn is reset, as if the refused attempt had not happened.
   session.wasInterrupted ||= wasInterrupted;
   turn.agent = null;
   turn.authRetryAttempted = true;
@@ -107,7 +109,9 @@ async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTu
   return isRenewed ? chat(agents, session, turn) : 'error';
 }
 
-/** The agent has to know every message that the user sees in the conversation: the user may ask about it. */
+/**
+ * Quotes messages that the agent never received, because the user sees them in the conversation and may refer to them.
+ */
 function describeUnseen(messages: Message[]): string {
   if (messages.length === 0) return '';
   const texts = messages.map(({ content, attachments = [] }) =>
@@ -120,12 +124,12 @@ function describeUnseen(messages: Message[]): string {
   );
 }
 
-/** Saved at once. If the application were killed first, it would send the message again, and the work be done twice. */
+/** Marks messages as received and saves that at once. Otherwise a restart after a crash would send them again. */
 function noteArrival(session: ManagedSession, messages: Message[]): void {
   for (const message of messages)
     Object.assign(message, { isQueued: undefined, queuedBy: undefined, isUnseen: undefined });
   persistSession(session);
-  flushSession(session).catch(() => {}); // Windows have been told, and it is tried again.
+  flushSession(session).catch(() => {}); // The failure is reported to the windows, and the next save tries again.
 }
 
 async function renewCredentials(
@@ -148,12 +152,12 @@ async function renewCredentials(
   }
 }
 
-/** False when nobody waits for the answer any more. */
+/** False when the turn was replaced or told to end. */
 function isWanted(session: ManagedSession, turn: RunningTurn): boolean {
   return session.turn === turn && !turn.isEnding;
 }
 
-/** For a runtime that does not report the id of its conversation itself. */
+/** Stores the id of the runtime's conversation, because not every runtime reports it by a callback. */
 function rememberConversation(session: ManagedSession, agent: AgentBackend): void {
   const sdkSessionId = session.sdkSessionId ? null : agent.getSessionId();
   if (sdkSessionId) void changeStored(session, { sdkSessionId });

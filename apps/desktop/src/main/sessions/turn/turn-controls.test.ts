@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { loadStored, TestAgent, TestWorkspace } from '../session/test-session.ts';
 import { respondToPermission, setSessionPermissionMode, setSessionThinkingLevel } from './turn-controls.ts';
 
-test('what the user sets holds for the agent that is there, and for the next one', async () => {
+test('settings of the user apply to the current agent and are stored for the next one', async () => {
   const workspace = new TestWorkspace();
   const session = await workspace.addSession('calm-river');
   expect(respondToPermission(session, 'question', true, false)).toBe(false);

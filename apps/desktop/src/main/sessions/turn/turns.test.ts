@@ -23,10 +23,10 @@ import { acceptPlan } from './waiting-plan.ts';
 
 const expired: TypedError = { code: 'expired_oauth_token', title: '', message: 'Expired', actions: [], canRetry: true };
 
-/** Works on a message until the test says what comes of it. */
+/** An agent that works on a message until the test ends the work. */
 class SteeredAgent extends TestAgent {
   readonly received: string[] = [];
-  /** Goes on when it is told to stop. */
+  /** Ignores that it is told to stop. */
   isStuck = false;
   #isBusy = false;
   #work?: ReadableStreamDefaultController<AgentEvent>;
@@ -106,7 +106,7 @@ function createAgent(session: ManagedSession): SteeredAgent {
   return agent;
 }
 
-/** From now on agents are ready when the test says so. */
+/** From now on, creating an agent takes until the test calls `end` or `fail`. */
 function holdPreparation() {
   const waiting: { resolve: () => void; reject: (failure: Error) => void }[] = [];
   prepareAgent = () => new Promise((resolve, reject) => void waiting.push({ resolve, reject }));
@@ -121,14 +121,14 @@ function holdPreparation() {
 const agentOf = (session: ManagedSession) => agents.find((agent) => agent === session.agent);
 const contentOf = ({ messages }: ManagedSession) => messages.map(({ content }) => content);
 
-/** Resolves when the session is idle, or else with the agent, when it works on a message. */
+/** Waits until the session is idle or its agent works on a message. Returns the working agent. */
 async function settled(session: ManagedSession): Promise<SteeredAgent | undefined> {
-  await eventLoop(); // a message that was just sent begins its turn
+  await eventLoop(); // so that a message that was just sent begins its turn
   await expect.poll(() => !session.turn || agentOf(session)?.isWorking, { interval: 1 }).toBe(true);
   return session.turn ? agentOf(session) : undefined;
 }
 
-/** The conversation in a window that has only received the events. */
+/** The conversation in a window that has received nothing but the events. */
 function messagesInWindow({ id }: ManagedSession): Message[] {
   const session = { id, workspaceId: 'w', workspaceName: '', lastMessageAt: 0, messages: [], isProcessing: false };
   return workspace.events.reduce<Session>(
@@ -137,7 +137,7 @@ function messagesInWindow({ id }: ManagedSession): Message[] {
   ).messages;
 }
 
-/** The conversation as a window shows it. */
+/** The fields of messages that a window shows. */
 const inWindow = (messages: Message[]) =>
   messages.map(({ id, role, content, timestamp, toolStatus, toolResult, isError, isStreaming }) =>
     JSON.stringify({ id, role, content, timestamp, toolStatus, toolResult, isError, isStreaming }),
@@ -147,7 +147,7 @@ async function answerAll(session: ManagedSession): Promise<void> {
   for (let agent = await settled(session); agent; agent = await settled(session)) agent.answer();
 }
 
-test('in whatever order things happen, each message reaches the agent once or was stopped, and the next one works', async () => {
+test('in any order of events, each message reaches the agent once or was stopped, and windows show what is stored', async () => {
   const actions = {
     message: (session: ManagedSession, text: string) => void turns.sendMessage(session, text),
     stop: (session: ManagedSession) => turns.cancelProcessing(session),
@@ -193,7 +193,7 @@ test('in whatever order things happen, each message reaches the agent once or wa
   await Promise.all(orders.map(play));
 });
 
-test('a message during a turn cuts the answer short, and the agent is told so once', async () => {
+test('a message during a turn interrupts the answer, and the agent is told so once', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
   void turns.sendMessage(session, 'Build', undefined, undefined, { optimisticMessageId: 'page-1' });
   (await settled(session))?.say({ type: 'text_delta', text: 'I wi' });
@@ -217,7 +217,7 @@ test('a message during a turn cuts the answer short, and the agent is told so on
   expect(agent?.received).toEqual(['Build', expect.stringMatching(/^Test\n\n<system-reminder>/), 'Commit']);
 });
 
-test('who opens a session in mid-text gets what was sent of it, and a text that breaks off is kept', async () => {
+test('a window that opens during a text gets the part that was sent, and a text that breaks off is kept', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
   void turns.sendMessage(session, 'Build');
   const agent = await settled(session);
@@ -231,7 +231,7 @@ test('who opens a session in mid-text gets what was sent of it, and a text that 
   expect(contentOf(session)).toEqual(['Build', 'I wi', 'Cut off']);
 });
 
-test('a message for which a source was switched on is sent again once, without a window', async () => {
+test('after a source was activated, the message is sent again once, without a window', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
   void turns.sendMessage(session, 'Find it');
   const agent = await settled(session);
@@ -241,7 +241,7 @@ test('a message for which a source was switched on is sent again once, without a
 });
 
 describe('a stop', () => {
-  test('drops what waits, and is noted once', async () => {
+  test('drops waiting messages, and adds one notice', async () => {
     const session = await workspace.addSession('261221-brave-otter', { messages: [] });
     void turns.sendMessage(session, 'Build');
     const agent = await settled(session);
@@ -260,7 +260,7 @@ describe('a stop', () => {
     expect(agent?.received).toEqual(['Build']);
   });
 
-  test('during the preparation keeps the message from the agent', async () => {
+  test('while the agent is being created prevents that it gets the message', async () => {
     const session = await workspace.addSession('261221-brave-otter');
     const turn = turns.sendMessage(session, 'Delete everything');
     prepareAgent = async () => turns.cancelProcessing(session, true);
@@ -272,7 +272,7 @@ describe('a stop', () => {
     ]);
   });
 
-  test('does not keep the next message from being a command', async () => {
+  test('does not prevent that the next message is a command', async () => {
     const session = await workspace.addSession('261221-brave-otter');
     void turns.sendMessage(session, 'Build');
     await settled(session);
@@ -283,7 +283,7 @@ describe('a stop', () => {
     expect(agentOf(session)?.received).toEqual(['Build', '/compact']);
   });
 
-  test('ends an agent that goes on for 5 seconds, and the next message gets a new one', async () => {
+  test('replaces an agent that has not stopped after 5 seconds', async () => {
     const session = await workspace.addSession('261221-brave-otter');
     void turns.sendMessage(session, 'Build');
     const agent = await settled(session);
@@ -322,7 +322,7 @@ describe('when the provider refuses the credentials', () => {
     await expect.poll(() => agents[0]?.isDisposed).toBe(true);
   });
 
-  test('the message is sent once more, by a new agent', async () => {
+  test('the message is sent once more, to a new agent', async () => {
     renewed();
     (await settled(session))?.refuse();
     await settled(session);
@@ -330,7 +330,7 @@ describe('when the provider refuses the credentials', () => {
     expect(contentOf(session)).toEqual(['Build', 'Expired']);
   });
 
-  test('a stop holds, and what was sent meanwhile stays', async () => {
+  test('a stop still applies, and a message that was sent in the meantime is kept', async () => {
     turns.cancelProcessing(session);
     await turns.sendMessage(session, 'Test');
     renewed();
@@ -339,7 +339,7 @@ describe('when the provider refuses the credentials', () => {
     expect(contentOf(session)).toEqual(['Build', 'Response interrupted', 'Test', 'Done']);
   });
 
-  test('and there are no others, the user is told, and what waits is sent', async () => {
+  test('and cannot be renewed, the user is told, and waiting messages are sent', async () => {
     await turns.sendMessage(session, 'Test');
     renewed(new Error('Signed out'));
     await answerAll(session);
@@ -353,7 +353,7 @@ describe('when the provider refuses the credentials', () => {
   });
 });
 
-test('an agent that cannot be made is told of, and tried again with the next message', async () => {
+test('an agent that cannot be created is reported, and the next message tries again', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
   prepareAgent = () => Promise.reject(new Error('The operation was aborted due to timeout'));
   const error = '時間内に応答がありませんでした。しばらくしてから、もう一度お試しください。';
@@ -383,7 +383,7 @@ test.each<[string, string, (session: ManagedSession) => void]>([
   expect(session.messages[1]).toMatchObject({ toolStatus: 'completed', toolResult, ...result });
 });
 
-test('a session that is deleted during its turn stays gone', async () => {
+test('a session that is deleted during its turn is not written again', async () => {
   const session = await workspace.addSession('261221-brave-otter');
   const turn = turns.sendMessage(session, 'Build');
   (await settled(session))?.say({ type: 'text_complete', text: 'Working' });
@@ -394,7 +394,7 @@ test('a session that is deleted during its turn stays gone', async () => {
   expect(existsSync(getSessionPath(session.workspace.rootPath, session.id))).toBe(false);
 });
 
-test('a message that was stopped or failed before its agent was ready is told to the model with the next one, once', async () => {
+test('a message that was stopped or failed before its agent was ready is quoted once in the next message', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
   const preparation = holdPreparation();
   void turns.sendMessage(session, 'Delete the old logs');
@@ -420,7 +420,7 @@ test('a message that was stopped or failed before its agent was ready is told to
   expect(agentOf(session)?.received).toEqual(['/compact', expect.stringMatching(told), 'Thanks']);
 });
 
-test('what no agent has begun to answer when the application ends is sent after the next start', async () => {
+test('a message that no agent has begun to answer when the application ends is sent after the next start', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
   const preparation = holdPreparation();
   const turn = turns.sendMessage(session, 'Build');
@@ -447,24 +447,27 @@ test('what no agent has begun to answer when the application ends is sent after 
 test.each([
   ['at once', false],
   ['too slowly', true],
-])('half an answer is marked as such when the application ends, and the agent stops %s', async (_, isStuck) => {
-  const session = await workspace.addSession('261221-brave-otter', { messages: [] });
-  void turns.sendMessage(session, 'Build');
-  const agent = await settled(session);
-  if (agent) agent.isStuck = isStuck;
-  agent?.say({ type: 'text_delta', text: 'I have' });
-  await expect.poll(() => session.streamed?.message.content).toBe('I have');
-  await endSessions(workspace.registry);
-  expect(loadStored(session)?.messages.map(({ content }) => content)).toEqual([
-    'Build',
-    'I have',
-    'Response interrupted',
-  ]);
-  agent?.say({ type: 'complete' });
-  await expect.poll(() => awake).toBe(0);
-});
+])(
+  'an unfinished answer is marked as interrupted when the application ends and the agent stops %s',
+  async (_, isStuck) => {
+    const session = await workspace.addSession('261221-brave-otter', { messages: [] });
+    void turns.sendMessage(session, 'Build');
+    const agent = await settled(session);
+    if (agent) agent.isStuck = isStuck;
+    agent?.say({ type: 'text_delta', text: 'I have' });
+    await expect.poll(() => session.streamed?.message.content).toBe('I have');
+    await endSessions(workspace.registry);
+    expect(loadStored(session)?.messages.map(({ content }) => content)).toEqual([
+      'Build',
+      'I have',
+      'Response interrupted',
+    ]);
+    agent?.say({ type: 'complete' });
+    await expect.poll(() => awake).toBe(0);
+  },
+);
 
-test('what waited when the application ended is sent first', async () => {
+test('a message that was waiting when the application ended is sent first', async () => {
   const waiting = { id: 'message-3', type: 'user' as const, content: 'Test', isQueued: true };
   const session = await workspace.addSession('261221-brave-otter', { messages: [...conversation, waiting] });
   await turns.sendMessage(session, 'Commit');
@@ -472,7 +475,7 @@ test('what waited when the application ended is sent first', async () => {
   expect(agentOf(session)?.received).toEqual(['Test', 'Commit']);
 });
 
-test('an agent that may have a message from before the end is told that it comes again', async () => {
+test('an agent that may already have a message is told that the message is sent again', async () => {
   const waiting = { id: 'message-3', type: 'user' as const, content: 'Test', isQueued: true };
   const fields = { sdkSessionId: 'conversation', messages: [...conversation, waiting] };
   const session = await workspace.addSession('261221-brave-otter', fields);
@@ -533,7 +536,7 @@ describe('a plan that waits for the compaction', () => {
   });
 });
 
-test('an answer is unread unless the user looks at its session, and finishes a quick edit', async () => {
+test('an answer is unread unless the user looks at its session, and it sets a quick edit to done', async () => {
   const [viewed, other] = [
     await workspace.addSession('261221-brave-otter'),
     await workspace.addSession('261221-calm-fox'),

@@ -17,18 +17,18 @@ import { changeSession, changeStored } from '../storage/session-changes.ts';
 import { finishOpenTools } from '../conversation/tool-events.ts';
 import { takeWaitingPlan } from './waiting-plan.ts';
 
-// A session is idle, or a turn brings one message to the agent and the answer back. It has one turn at a time, and is
-// idle again only when the agent has finished with it.
+// A turn sends one user message to the agent and receives the answer. A session has at most one turn at a time. The
+// table shows what happens in each state. "Next message" means that the next waiting message is sent.
 //
-//                         | idle          | being prepared  | agent works         | ending
-// a message comes         | a turn begins | it waits        | it waits, turn ends | it waits
-// the user stops          |               | no agent begins | turn ends           | nothing waits any more
-// a plan, a sign-in       |               |                 | turn ends           |
-// the agent has finished  |               |                 | next message        | next message
-// it fails                |               | next message    | next message        | next message
-// 5 seconds pass          |               |                 |                     | next message, with a new agent
+//                       | no turn       | being prepared       | agent works              | told to end
+// user sends a message  | a turn begins | message waits        | message waits, turn ends | message waits
+// user stops the turn   |               | agent does not start | turn ends                | queue is emptied
+// agent needs the user  |               |                      | turn ends                |
+// agent has finished    |               |                      | next message             | next message
+// turn fails            |               | next message         | next message             | next message
+// 5 seconds have passed |               |                      |                          | next message, new agent
 
-/** Keeps the screen awake as long as sessions work. */
+/** Keeps the screen awake while turns are running. */
 export interface PowerManager {
   onSessionStarted(): void;
   onSessionStopped(): void;
@@ -45,7 +45,9 @@ export class SessionTurns {
     this.#power = power;
   }
 
-  /** Resolves when the agent has answered, or at once when the message has to wait. Fails when it was not taken. */
+  /**
+   * Resolves when the agent has answered, or at once when the message has to wait. Rejects when it was not accepted.
+   */
   async sendMessage(
     session: ManagedSession,
     text: string,
@@ -57,7 +59,9 @@ export class SessionTurns {
     return this.#take(session, { text, attachments, storedAttachments, options });
   }
 
-  /** Does not wait before the turn has begun. Otherwise another message could begin a second turn. */
+  /**
+   * Adds the message to the conversation. There is no `await` before its turn begins, so that no second turn can begin.
+   */
   async #take(session: ManagedSession, sent: Omit<OutgoingMessage, 'messageId'>): Promise<void> {
     const { text, storedAttachments, options = {} } = sent;
     const mustWait = session.turn !== null || session.messageQueue.length > 0;
@@ -88,7 +92,7 @@ export class SessionTurns {
     this.processNextQueuedMessage(session);
   }
 
-  /** The user wants no answer, and what waits is not sent any more. A silent stop leaves no trace in the conversation. */
+  /** Stops the running turn and drops waiting messages. If `isSilent`, the conversation gets no notice of it. */
   cancelProcessing(session: ManagedSession, isSilent = false): void {
     const { turn } = session;
     if (!turn) return;
@@ -102,7 +106,7 @@ export class SessionTurns {
     turn.end('user_stop');
   }
 
-  /** Goes on with what waits, unless a turn is running. Also for what has waited since the application ended. */
+  /** Sends the next waiting message, unless a turn is running. */
   processNextQueuedMessage(session: ManagedSession): void {
     const outgoing = session.turn ? undefined : session.messageQueue.shift();
     if (!outgoing) return;
@@ -117,7 +121,7 @@ export class SessionTurns {
   #dropQueue(session: ManagedSession): void {
     for (const outgoing of session.messageQueue.splice(0)) {
       const message = holdBack(session, outgoing);
-      // Otherwise windows would go on showing it as waiting.
+      // Otherwise windows would still show the message as waiting.
       if (message) session.tell({ type: 'user_message', message, status: 'accepted' });
     }
   }
@@ -130,7 +134,7 @@ export class SessionTurns {
     const outcome = await Promise.race([answerMessage(this.#agents, session, turn), turn.overdue]);
     turn.dispose();
     this.#power?.onSessionStopped();
-    if (session.turn !== turn) return; // the session was deleted, or the application ends
+    if (session.turn !== turn) return; // The session was deleted, or the application is ending.
     this.#onProcessingStopped(session, turn, outcome);
   }
 
@@ -164,14 +168,14 @@ export class SessionTurns {
       if (isSessionBeingViewed(session)) void markSessionRead(session);
       else if (!session.hasUnread) void changeStored(session, { hasUnread: true });
     }
-    // A quick edit is done with its first answer, and leaves the list of open sessions.
+    // A quick edit is finished with its first answer, so it leaves the list of open sessions.
     if (session.systemPromptPreset === 'mini' && session.sessionStatus !== 'done') {
       void changeSession(session, { type: 'session_status_changed', sessionStatus: 'done' });
     }
   }
 }
 
-/** The message is not sent any more. If the agent has not got it, it is told to it with the next one. */
+/** Marks a message that will not be sent any more. If the agent never received it, the next message quotes it. */
 function holdBack(session: ManagedSession, outgoing: OutgoingMessage): Message | undefined {
   const message = findMessage(session, outgoing);
   if (!message?.isQueued) return undefined;
@@ -182,7 +186,7 @@ function holdBack(session: ManagedSession, outgoing: OutgoingMessage): Message |
   });
 }
 
-/** Saved at once, before the draft is dropped: the text must survive if the application is killed. */
+/** Saves a sent message at once, and only then deletes its draft, so that a crash cannot lose the text. */
 async function storeSentText(session: ManagedSession, text: string): Promise<void> {
   session.unstoredTexts.push(text);
   const forget = () => {
@@ -197,7 +201,7 @@ async function storeSentText(session: ManagedSession, text: string): Promise<voi
   }
 }
 
-/** The page does this too, but its window may close at once. Then the sent text would come back as a draft. */
+/** Deletes the draft of a sent text. The page does this too, but its window may be closed before. */
 function forgetDraft({ id }: ManagedSession, text: string): void {
   try {
     forgetSentDraft(id, text);

@@ -11,15 +11,15 @@ import type { OutgoingMessage } from '../session/running-turn.ts';
 
 const log = createLogger('session');
 
-/** Lets the plan wait for the compaction that is asked for next. */
+/** Stores an accepted plan, which is carried out after the next compaction. */
 export function acceptPlan(session: ManagedSession, planPath: string): Promise<void> {
   session.hasAcceptedPlan = true;
   return setPendingPlanExecution(session.workspace.rootPath, session.id, planPath);
 }
 
 /**
- * For the end of a turn. An accepted plan waits for one compaction only. Returns the message that runs the plan, if that
- * compaction has succeeded.
+ * Called at the end of a turn. After a turn that should compact the conversation, the waiting plan is removed. Returns
+ * the message that carries the plan out, if the compaction has succeeded.
  */
 export function takeWaitingPlan(
   session: ManagedSession,
@@ -33,7 +33,7 @@ export function takeWaitingPlan(
   clearPendingPlanExecution(workspace.rootPath, id).catch((error: unknown) =>
     log.error(`Cannot drop the waiting plan of session ${id}:`, error),
   );
-  // A plan that was accepted before a crash has waited for an earlier compaction.
+  // Without `hasAcceptedPlan`, the plan is left over from before a crash and belongs to an earlier compaction.
   if (plan.awaitingCompaction || !hasAcceptedPlan) return null;
   const { text, badges } = planExecutionMessage(plan.planPath);
   return { text, options: { badges } };
