@@ -15,7 +15,8 @@ export class Emitter<Events extends Record<keyof Events, unknown[]>> {
   }
 
   emit<Name extends keyof Events>(name: Name, ...args: Events[Name]): void {
-    const listeners = Array.from(this.#listeners[name] ?? []); // a copy, without listeners that are added meanwhile
+    // A copy, so that listeners added during this loop do not run.
+    const listeners = Array.from(this.#listeners[name] ?? []);
     for (const listener of listeners) {
       try {
         listener(...args);

@@ -13,11 +13,11 @@ import type { PageLink } from './types.ts';
  */
 export const pageScriptOptions = { bundle: true, format: 'iife', platform: 'browser', target: 'chrome120' } as const;
 
-/** The data that the shell's script receives, and the `link` that it adds for the application's script. */
+/** The data that the shell's script receives. The shell's script adds `link` to it for the application's script. */
 export interface PageSetup {
   /** Only pages of this origin get a link. */
   origin: string;
-  /** The page with which a window opens. It needs no link. */
+  /** The empty page that a new window shows at first. It gets no link. */
   blankPage: string;
   linkAddress: string;
   ticket: string;

@@ -10,7 +10,7 @@ import { pageOf, TestApplication } from './test-application.ts';
 import type { EditCommand, PageLink } from './types.ts';
 import type { ShellWindow } from './windows/shell-window.ts';
 
-// In the pages.
+// These variables exist in the pages, where the functions passed to `evaluate` run.
 declare const bridge: PageLink;
 declare const heardEarly: unknown[];
 
@@ -18,7 +18,7 @@ const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>'
 
 let application: TestApplication;
 let browser: Browser;
-/** A window for the tests that leave it as it was. */
+/** A shared window. Tests that close or change their window open another one. */
 let window: ShellWindow;
 let page: Page;
 
@@ -47,7 +47,7 @@ async function openPage(options: { width: number; height: number } = { width: 90
   return { window, page: await pageOf(browser, window) };
 }
 
-/** The next time that the window emits the event. */
+/** Resolves with the event's arguments when the window next emits it. */
 function next(window: ShellWindow, event: 'leaving' | 'new-window' | 'crashed'): Promise<unknown[]> {
   return new Promise((resolve) => {
     const off = window.on(event, (...args) => {
@@ -95,7 +95,7 @@ describe('the link', () => {
     const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});
     const results = await page.evaluate(() => {
       const reason = (error: Error) => error.message;
-      bridge.tell('fail'); // the page gets no answer
+      bridge.tell('fail'); // returns nothing, so the handler's error is only logged
       return Promise.all([
         bridge.call('fail').catch(reason),
         bridge.call('unknown').catch(reason),
@@ -138,7 +138,8 @@ test('a new window carries out what was asked of it before the browser had opene
   early.toggleMaximize();
   const earlyPage = await pageOf(browser, early);
   await eventually(async () => {
-    expect(await earlyPage.evaluate(() => heardEarly)).toEqual(['first']); // its link may open after it has loaded
+    // Polled, because the page's link may open after the page has loaded.
+    expect(await earlyPage.evaluate(() => heardEarly)).toEqual(['first']);
     expect(early.state).toBe('maximized');
     expect(await earlyPage.evaluate(() => devicePixelRatio)).toBe(1.5);
     expect(painted).toHaveBeenCalledOnce();
@@ -181,12 +182,12 @@ describe('a window', () => {
       asked++;
       close.cancel();
     });
-    const close = () => closingPage.close({ runBeforeUnload: true }); // what the window's own button does
+    const close = () => closingPage.close({ runBeforeUnload: true }); // the same as a click on the window's close button
     const closeInVain = async () => {
       const before = asked;
       await close();
       await eventually(() => expect(asked).toBeGreaterThan(before));
-      await closingPage.evaluate(() => {}); // the page goes on
+      await closingPage.evaluate(() => {}); // succeeds only if the page still runs
     };
     await closeInVain();
     expect(asked).toBe(1);
@@ -255,7 +256,7 @@ describe('a window', () => {
 
     const crash = next(crashing, 'crashed');
     const session = await crashingPage.context().newCDPSession(crashingPage);
-    void session.send('Page.crash').catch(() => {}); // a crashed page does not answer
+    void session.send('Page.crash').catch(() => {}); // the command gets no answer, because its page has crashed
     await crash;
     expect(crashing.page.isReachable).toBe(false);
     expect(await shell.ask(crashing, box)).toBe(1);

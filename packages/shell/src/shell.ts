@@ -21,7 +21,7 @@ interface ShellEvents {
   /** macOS: the application's icon was clicked. */
   activated: [];
   'no-windows-left': [];
-  /** The system's appearance has changed. */
+  /** The system has changed between light and dark. */
   dark: [isDark: boolean];
   /** The browser ended and could not be brought back. */
   'browser-lost': [reason: string];
@@ -29,7 +29,7 @@ interface ShellEvents {
 
 type Handler = (from: ShellPage, ...args: unknown[]) => unknown;
 
-/** A browser that ends twice within this time is not started again. */
+/** In milliseconds. If the browser ends twice within this time, it is not started again. */
 const shortLife = 60_000;
 
 /**
@@ -90,17 +90,17 @@ export class Shell extends Emitter<ShellEvents> {
     }
   }
 
-  /** To be called before `dispose`. Every page saves what the person has just typed or changed. */
+  /** Call this before `dispose`: every page saves what the person has just typed or changed. */
   async savePages(): Promise<void> {
     await Promise.all(this.windows.map(({ page }) => page.link.settle()));
   }
 
-  /** Closes the windows without asking and ends the browser. */
+  /** Closes the windows without asking whether they may close, and ends the browser. */
   async dispose(): Promise<void> {
     this.#isDisposed = true;
     void this.#desktopNotifications.dispose();
     for (const window of this.windows) window.end();
-    const browser = await this.#browser?.catch(() => null); // a browser that did not start needs no end
+    const browser = await this.#browser?.catch(() => null); // null if the browser did not start
     await Promise.all([browser?.end(), this.#formerEnd]);
     this.#server.dispose();
   }
@@ -128,7 +128,7 @@ export class Shell extends Emitter<ShellEvents> {
     window.on('closed', () => {
       this.#windows.delete(window);
       if (this.#windows.size === 0) this.#endUnusedBrowser();
-      // After all listeners of `closed`, because one of them may open another window.
+      // Waits for all listeners of `closed`, because one of them may open another window.
       queueMicrotask(() => {
         if (this.#windows.size === 0 && !this.#isDisposed) this.emit('no-windows-left');
       });
@@ -142,13 +142,16 @@ export class Shell extends Emitter<ShellEvents> {
     this.#handlers.set(channel, handler);
   }
 
-  /** Shows the box in this window, or else in the focused or the first one. Returns the index of the chosen button. */
+  /**
+   * Shows the box in the given window, or else in the focused or the oldest one. Returns the index of the chosen
+   * button.
+   */
   async ask(window: ShellWindow | null, box: MessageBox): Promise<number> {
     const answer = await this.#bringForward(window)?.page.link.ask({ kind: 'message-box', box });
     return typeof answer === 'number' ? answer : (box.cancelButton ?? 0);
   }
 
-  /** Returns an empty list if nothing was chosen. */
+  /** Returns the paths, or an empty list if the person chose nothing. */
   async chooseFiles(window: ShellWindow | null, choice: FileChoice = {}): Promise<string[]> {
     return (await this.#bringForward(window)?.chooseFiles(choice)) ?? [];
   }
@@ -161,7 +164,7 @@ export class Shell extends Emitter<ShellEvents> {
     return typeof path === 'string' ? path : null;
   }
 
-  /** Uses the browser only if the desktop has no notification service, because the browser names itself as the sender. */
+  /** Prefers the desktop's notification service, because the browser would show its own name as the sender. */
   async notify(notification: Notification, onClick: () => void): Promise<void> {
     const { title, body } = notification;
     const { headless } = this.#options;
@@ -177,7 +180,7 @@ export class Shell extends Emitter<ShellEvents> {
     await this.#desktopNotifications.withdraw(key);
   }
 
-  /** Keeps the display on. */
+  /** If `isOn` is set, the system does not turn the display off while nobody uses the computer. */
   async keepAwake(isOn: boolean): Promise<void> {
     this.#isKeptAwake = isOn;
     if (!isOn && !this.#browser) return;
@@ -185,7 +188,7 @@ export class Shell extends Emitter<ShellEvents> {
     await (isOn ? helper.call('power.requestKeepAwake', 'display') : helper.call('power.releaseKeepAwake'));
   }
 
-  /** Focuses the window that is to show a question, because an unseen question would never be answered. */
+  /** Focuses the window that is to show a question, because the person might never see the question otherwise. */
   #bringForward(wanted: ShellWindow | null): ShellWindow | undefined {
     const window = wanted ?? this.focused ?? this.windows[0];
     if (!window?.page.isReachable) return undefined;
@@ -234,7 +237,7 @@ export class Shell extends Emitter<ShellEvents> {
     const { id, name, icon, dataDir, headless = false, debuggingPort = false } = this.#options;
     const program = findBrowser(this.#options.browser);
     if (!program) throw new BrowserMissingError(this.#options.browser);
-    await this.#formerEnd; // until then, the previous browser uses the profile
+    await this.#formerEnd; // the previous browser uses the profile until it has ended
     const browser = await startBrowser({
       program,
       dataDir,
@@ -252,7 +255,8 @@ export class Shell extends Emitter<ShellEvents> {
     });
     this.#current = browser;
     browser.on('stray', ({ openerId }) => {
-      if (openerId === undefined) this.emit('activated'); // a click on the icon opens a new tab
+      // A click on the application's icon makes the browser open a tab that no page asked for.
+      if (openerId === undefined) this.emit('activated');
     });
     browser.helper.on('notification-clicked', (clicked) => {
       this.#notifications.get(clicked)?.();
@@ -264,16 +268,16 @@ export class Shell extends Emitter<ShellEvents> {
   }
 
   /**
-   * Ends the browser when its last window has closed. It would also end by itself, because it can run without a window only
-   * if it shows its own icon in the tray. Ending it here makes the next window wait for a new browser. On macOS the browser
-   * keeps running, with its icon in the dock.
+   * Ends the browser when its last window has closed. It cannot wait for the next window, because a browser without
+   * windows ends by itself, unless it shows an icon of its own in the tray. `#formerEnd` makes the next window wait
+   * until this browser is gone. On macOS the browser keeps running, with its icon in the dock.
    */
   #endUnusedBrowser(): void {
     if (this.#isDisposed || process.platform === 'darwin') return;
     const browser = this.#browser;
     this.#browser = null;
     this.#current = undefined;
-    this.#formerEnd = browser?.then((former) => former.end()).catch(() => {}); // one that did not start needs no end
+    this.#formerEnd = browser?.then((former) => former.end()).catch(() => {}); // ignores a browser that did not start
     if (this.#isKeptAwake) void this.#running().catch(() => {});
   }
 
@@ -297,7 +301,7 @@ export class Shell extends Emitter<ShellEvents> {
         }),
       });
     } catch (error) {
-      // A browser that has died is started again, and then shows this window too.
+      // If the browser has died, `#onBrowserEnded` starts another one and shows this window there.
       if (!browser?.isGone && !this.#isDisposed) this.#giveUp(`The browser opens no window. ${String(error)}`);
     }
   }
@@ -306,7 +310,7 @@ export class Shell extends Emitter<ShellEvents> {
     return { page: this.#blankPageOf(page.id), bounds: normalBounds };
   }
 
-  /** Each window has its own address, because the browser reports a new window only by the address that it opens. */
+  /** Each window has its own blank page, because the browser reports a new window only by the address that it opens. */
   #blankPageOf(pageId: number): string {
     return `${this.#server.blankPage}?${pageId}`;
   }
@@ -320,7 +324,7 @@ export class Shell extends Emitter<ShellEvents> {
     this.#browser = null;
     const { windows } = this;
     const [first] = windows;
-    // Without open windows nothing is lost, and the next window starts a new browser.
+    // Without open windows there is nothing to restore. The next window starts a new browser.
     if (this.#isDisposed || !first) return;
 
     const { focused } = this;

@@ -10,7 +10,7 @@ const files: Record<string, [type: string, content: string]> = {
   '/a.png': ['image/png', ''],
 };
 
-/** A server that never answers for one of the files. */
+/** Serves the pages like a development server, but never answers a request for the file `missing`. */
 async function serveAllBut(missing: string) {
   const asked = new Set<string | undefined>();
   const server = createServer(({ url = '' }, response) => {
@@ -32,7 +32,8 @@ test.each([
   const { asked, url } = await serveAllBut(missing);
   const application = await TestApplication.start({ devServer: url });
   onTestFinished(() => application.end());
-  const browser = await application.browser(); // connects first, because that fails while a page is loading
+  // Connected before the page opens, because connecting fails while a page is loading.
+  const browser = await application.browser();
   const failures: string[] = [];
   application.shell.open({ page: 'index.html' }).on('load-failed', (reason) => failures.push(reason));
   await eventually(() => expect(asked).toContain(missing));
@@ -47,6 +48,8 @@ test.each([
   const stopped = new Promise((resolve) => session.on('Page.frameStoppedLoading', resolve));
   await session.send('Page.stopLoading');
   await stopped;
-  await application.shell.keepAwake(false); // after the browser's answer to this, the shell has received the stop too
+  // The browser reports events in order. Once it has answered this call, the shell has also received the event that the
+  // page stopped.
+  await application.shell.keepAwake(false);
   await eventually(() => expect(failures).toEqual(expected));
 });

@@ -11,7 +11,10 @@ import { Shell } from './shell.ts';
 import type { Bounds, ShellOptions } from './types.ts';
 import type { ShellWindow } from './windows/shell-window.ts';
 
-/** Reports each new page to the main process, and stores the events of the channel `early` from the start. */
+/**
+ * The application's page script. It shows the link to the tests as `bridge`, reports each new page to the main process,
+ * and stores the events of the channel `early` from the start.
+ */
 const bridgeScript = `
   Object.defineProperty(window, 'bridge', { value: link });
   window.heardEarly = [];
@@ -32,7 +35,7 @@ const page = `<!doctype html>
 export class TestApplication {
   readonly shell: Shell;
   readonly folder: string;
-  /** The ids of the pages that have started, in order. */
+  /** The ids of the pages that have loaded so far, in order. */
   readonly newPages: number[] = [];
 
   static async start(options: Partial<ShellOptions> = {}, firstBounds?: Bounds): Promise<TestApplication> {
@@ -71,7 +74,7 @@ export class TestApplication {
   /** Connects a driver to the application's browser. */
   browser(): Promise<Browser> {
     const connect = async () => chromium.connectOverCDP(await debuggingAddress(join(this.folder, 'data')));
-    return eventually(connect); // it may be starting
+    return eventually(connect); // retried, because the browser may not have started yet
   }
 
   async end(): Promise<void> {
@@ -80,7 +83,7 @@ export class TestApplication {
   }
 }
 
-/** A window's page, once it has loaded. */
+/** Returns the window's page once it has loaded. */
 export async function pageOf(browser: Browser, window: ShellWindow): Promise<Page> {
   const pages = () => browser.contexts().flatMap((context) => context.pages());
   const page = await eventually(() => {
@@ -88,7 +91,7 @@ export async function pageOf(browser: Browser, window: ShellWindow): Promise<Pag
     if (!found) throw new Error(`${window.page.url} does not open`);
     return found;
   });
-  page.on('dialog', () => {}); // otherwise the driver answers the browser's questions before the shell does
+  page.on('dialog', () => {}); // with a listener, the driver leaves the browser's dialogs to the shell
   await page.waitForLoadState();
   return page;
 }

@@ -21,7 +21,10 @@ export interface ShellOptions {
   dataDir: string;
   /** The pages' files. */
   pagesDir: string;
-  /** The address of a development server that serves the pages. Their link to the main process stays the same. */
+  /**
+   * The address of a development server that serves the pages instead of `pagesDir`. The pages still get their link to
+   * the main process.
+   */
   devServer?: string;
   /** Scripts that run in every page before its own: the shell's, then the application's. See page-script-options.ts. */
   pageScripts: string[];
@@ -50,7 +53,7 @@ export interface WindowOptions {
   /** Page file below `pagesDir`, such as `index.html`. */
   page: string;
   query?: Record<string, string>;
-  /** Bounds that would put most of the window off the screen are moved back onto it. */
+  /** A place that would put most of the window off the screen is moved back onto the screen. */
   bounds?: Partial<Bounds> & Size;
   minimumSize?: Size;
 }
@@ -66,33 +69,36 @@ export interface MessageBox {
   buttons: string[];
   /** The button that has the focus at first. */
   defaultButton?: number;
-  /** The answer when the box is dismissed. */
+  /** The index that is returned when the person closes the box with Escape. */
   cancelButton?: number;
 }
 
 export interface FileChoice {
   many?: boolean;
-  /** Without their dots. If absent, every file can be chosen. */
+  /** Such as `png`, without a dot. If absent, every file can be chosen. */
   extensions?: string[];
 }
 
 /**
- * The page's link to the main process, which the application's script finds as `link`. Arguments and results are copied.
- * Each must be plain data or a byte array, but not an object with a byte array in it. Otherwise `call` fails and `tell`
- * throws.
+ * The page's link to the main process, which the application's script finds as `link`. Each argument and result is
+ * copied, so it must be plain data or a byte array. With any other value, such as an object that contains a byte array,
+ * `call` fails and `tell` throws.
  */
 export interface PageLink {
   call(channel: string, ...args: unknown[]): Promise<unknown>;
   tell(channel: string, ...args: unknown[]): void;
   hear(channel: string, listener: (...args: unknown[]) => void): Off;
-  /** `save` runs before the page ends and sends what the page has not saved yet. The shell waits a moment for it. */
+  /**
+   * Registers a function that sends what the page has not saved yet. The shell calls it before the page ends, and waits
+   * for it for a moment.
+   */
   beforeEnd(save: () => Promise<unknown>): Off;
   versions: { runtime: string; engine: string; shell: string };
 }
 
 export type FolderAnswer = { kind: 'chosen'; path: string } | { kind: 'cancelled' } | { kind: 'unavailable' };
 
-/** One folder, as the shell's own folder picker shows it. */
+/** The content of a folder, for the shell's own folder picker. */
 export interface FolderListing {
   path: string;
   parent: string | null;

@@ -1,12 +1,12 @@
 import type { MessageBox } from './types.ts';
 
-// A message over a page's WebSocket is one text frame, followed by a binary frame for each byte array and each long text
-// in its values.
+// A message over a page's WebSocket begins with a text frame of JSON. Byte arrays and long texts among its values
+// follow as binary frames, one for each.
 
 export type FromPage =
   | { kind: 'call'; id: number; channel: string }
   | { kind: 'tell'; channel: string }
-  /** Ends the question that the shell asked with this id. */
+  /** The page's answer to a question of the shell, such as `message-box`. `id` is the question's id. */
   | { kind: 'answer'; id: number }
   | { kind: 'loaded'; hasFocus: boolean }
   | { kind: 'focus'; hasFocus: boolean }
@@ -14,7 +14,7 @@ export type FromPage =
   | { kind: 'close' }
   | { kind: 'new-window'; url: string }
   | { kind: 'leaving'; url: string }
-  /** A call to the shell itself, from its folder picker: lists a folder, and creates it first if it is new. */
+  /** The shell's folder picker asks for the content of a folder. If `isNew` is set, the shell creates the folder first. */
   | { kind: 'list-folder'; id: number; path: string; isNew: boolean };
 
 export type ToPage =
@@ -23,7 +23,7 @@ export type ToPage =
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'message-box'; id: number; box: MessageBox }
   | { kind: 'pick-folder'; id: number; title: string; start: string }
-  /** The page is about to end. It answers when it has sent everything that it had not saved yet. */
+  /** The page is about to end. It must first send everything that it has not saved yet, and then answer. */
   | { kind: 'save'; id: number };
 
 /** In bytes. The main process closes a link that sends a larger frame, because such a frame does not fit into a string. */
@@ -34,10 +34,11 @@ export type Frame = string | Uint8Array<ArrayBuffer>;
 interface Head<Message> {
   message: Message;
   values: unknown[];
-  /** Positions of values that JSON cannot hold: `undefined`, and byte arrays, which follow as binary frames. */
+  /** Indexes of the values that are `undefined`, which JSON cannot hold. */
   absent?: number[];
+  /** Indexes of the values that follow as binary frames: byte arrays and long texts. */
   bytes?: number[];
-  /** Positions of the binary frames that are long texts. */
+  /** Indexes of the long texts. They are in `bytes` too. */
   texts?: number[];
 }
 
@@ -65,7 +66,7 @@ export function writeMessage<Message>(message: Message, values: unknown[]): Fram
   return [JSON.stringify(head), ...bytes];
 }
 
-/** Joins the frames of one socket into messages. It does not check them, so the sender must be trusted. */
+/** Joins the frames of one socket into messages. Does not check their format, so use it only for a trusted sender. */
 export class MessageReader<Message> {
   #open: { head: Head<Message>; missing: number[] } | null = null;
   readonly #onMessage: (message: Message, values: unknown[]) => void;

@@ -13,23 +13,29 @@ export interface BrowserProcessOptions {
   program: string;
   /** Folder of the browser's own data. */
   profile: string;
-  /** Linux desktops use it to find the launcher that belongs to a window. */
+  /** The class of the browser's windows, by which Linux desktops find the application's name and icon. */
   windowClass: string;
-  /** `host:port address:port`: the browser connects to this address when a page names the host. */
+  /**
+   * `host:port address:port`, such as `app.localhost:80 127.0.0.1:4321`. For requests to the first, the browser
+   * connects to the second.
+   */
   route: string;
   isHeadless: boolean;
   hasDebuggingPort: boolean;
-  /** The browser opens it while it starts, long before the helper extension could. If absent, there is no window yet. */
+  /**
+   * A window that the browser opens while it starts, which is faster than asking the helper extension for one later. If
+   * absent, the browser starts without a window.
+   */
   firstWindow?: FirstWindow;
 }
 
 export interface FirstWindow {
-  /** The address of its page. */
+  /** The address of the window's page. */
   page: string;
   bounds: Bounds;
 }
 
-/** Starts the browser. Its `version` looks like `Chrome/120.0.0.0`. */
+/** Starts the browser. The returned `version` looks like `Chrome/120.0.0.0`. */
 export async function startBrowserProcess(
   options: BrowserProcessOptions,
 ): Promise<{ process: BrowserProcess; version: string }> {
@@ -40,7 +46,7 @@ export async function startBrowserProcess(
     const answer = await process.pipe.browser.send('Browser.getVersion').catch(() => null);
     if (answer) return { process, version: answer.product };
     const end = await process.ended;
-    // The browser of a killed main process needs a moment to end, and uses the profile until then.
+    // If the main process was killed, its browser may still be ending and using the profile. So try again for a while.
     if (!end.wasProfileBusy || Date.now() > deadline) throw new Error(`The browser did not start. ${end.reason}`);
     await sleep(200);
   }
@@ -70,17 +76,18 @@ export class BrowserProcess {
     this.ended = new Promise((resolve) => {
       this.#child.on('error', (error) => resolve({ reason: error.message, wasProfileBusy: false }));
       this.#child.on('exit', async (status, signal) => {
-        // The last lines of its output may arrive after its exit.
+        // The last lines of the browser's output may arrive after its exit.
         await Promise.race([once(this.#child, 'close'), sleep(500, undefined, { ref: false })]);
         const lastLines = errorText.trim().split('\n').slice(-4).join('\n');
         resolve({
           reason: `It ended with ${signal ?? `status ${status}`}, and its last lines were:\n${lastLines}`,
-          wasProfileBusy: status === 21 || status === 0, // 0: the browser that uses the profile took over
+          // Status 0: a browser that already uses the profile has opened the window instead.
+          wasProfileBusy: status === 21 || status === 0,
         });
       });
     });
     this.pipe = new DevToolsPipe(toBrowser, fromBrowser);
-    // A browser that has only closed the pipe would go on running.
+    // The browser may close the pipe and keep running. Without the pipe it cannot be controlled, so it is killed.
     this.pipe.on('closed', () => void this.#killAfter(2000));
   }
 
@@ -95,7 +102,8 @@ export class BrowserProcess {
     const { pid, exitCode, signalCode } = this.#child;
     if (pid === undefined || exitCode !== null || signalCode !== null) return;
     if (process.platform === 'win32') this.#child.kill();
-    else process.kill(-pid, 'SIGKILL'); // the whole group: a script may have started the browser
+    // The whole process group, because `#child` may be a script that started the browser.
+    else process.kill(-pid, 'SIGKILL');
   }
 }
 
@@ -109,8 +117,9 @@ const FIRST_SETTINGS: Record<string, unknown> = {
 };
 
 /**
- * Writes the settings if they are missing or damaged, because the browser's own settings make it ask to save passwords.
- * They also get the place of the first window, because the flags for size and place would apply to every later window too.
+ * Writes our settings if the profile has none or damaged ones, because the browser's defaults would offer to save
+ * passwords. Also stores the place of the first window there. The browser's flags for size and place cannot be used,
+ * because they would apply to every later window too.
  */
 function prepareSettings(profile: string, firstWindow?: FirstWindow): void {
   const file = join(profile, 'Default', 'Preferences');
@@ -122,7 +131,7 @@ function prepareSettings(profile: string, firstWindow?: FirstWindow): void {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     atomicWriteFileSync(file, JSON.stringify({ ...settings, browser }));
   } catch (error) {
-    if (!stored) throw error; // With stored settings, the window is only moved to its place a little later.
+    if (!stored) throw error; // otherwise only the place is missing, and `openWindow` moves the window
   }
 }
 
@@ -146,7 +155,7 @@ const DISABLED_FEATURES = [
   'MediaRouter',
   'OptimizationHints',
   'Translate',
-  // It makes the browser compile a page's module scripts at every start, although it has stored their compiled code.
+  // With this feature, the browser would compile a page's module scripts again at every start instead of using its cache.
   'BackgroundResourceFetch',
 ];
 

@@ -20,14 +20,17 @@ export interface BrowserOptions {
   isHeadless: boolean;
   hasDebuggingPort: boolean;
   firstWindow?: FirstWindow;
-  /** Where the pages come from. */
+  /** The origin of the application's pages: the page server, or a development server. */
   pageOrigin: string;
-  /** The page server as the browser sees it, its port on this machine, and the cookie by which it knows this browser. */
+  /**
+   * The page server: its origin in the browser, its port on this machine, and the cookie that proves that a request
+   * comes from this browser.
+   */
   server: { origin: string; port: number; cookie: { name: string; value: string } };
 }
 
 export interface OpenedWindow extends AttachedPage {
-  /** For the first window, it resolves only after the helper extension has loaded. */
+  /** The window's id and place. For the first window, they are known only after the helper extension has loaded. */
   report: Promise<WindowReport>;
 }
 
@@ -36,17 +39,17 @@ interface AttachedPage {
   session: DevToolsSession;
 }
 
-/** One run of the browser. */
+/** The browser from its start to its end. A restart creates another `Browser`. */
 export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
   readonly helper: HelperExtension;
   /** Such as `Chrome/120.0.0.0`. */
   readonly version: string;
-  /** Resolves when the browser has the page server's cookie. No page of the application can load before. */
+  /** Resolves when the browser has the page server's cookie. Before that, the server refuses the application's pages. */
   readonly isKnown: Promise<unknown>;
   readonly #process: BrowserProcess;
-  /** Windows that are being opened, by the address of their first page. */
+  /** Resolves the `openWindow` calls that wait for their window, by the address of its first page. */
   readonly #expected = new Map<string, (page: AttachedPage) => void>();
-  /** The window that the browser has opened by itself. */
+  /** The window that the browser opens by itself while it starts. */
   readonly #first?: { page: string; attached: Promise<AttachedPage> };
 
   constructor(process: BrowserProcess, version: string, options: BrowserOptions) {
@@ -62,7 +65,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     if (page !== undefined) this.#first = { page, attached: this.#expect(page) };
   }
 
-  /** For commands to the browser itself, not to one of its pages. */
+  /** The session for commands to the browser itself, not to one of its pages. */
   get session(): DevToolsSession {
     return this.#process.pipe.browser;
   }
@@ -84,7 +87,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
   async openWindow(firstPage: string, bounds: Partial<Bounds> & Size): Promise<OpenedWindow> {
     if (this.#first?.page === firstPage) {
       const report = this.#placeOnlyWindow(firstPage, bounds);
-      report.catch(() => {}); // callers that await it handle the failure
+      report.catch(() => {}); // prevents an unhandled rejection; callers that await the report handle the failure
       return { report, ...(await this.#first.attached) };
     }
     const { x, y, width, height } = bounds;
@@ -115,7 +118,10 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     return new Promise((resolve) => this.#expected.set(firstPage, resolve));
   }
 
-  /** Moves the first window. It usually is in its place already, because the browser's settings name that place. */
+  /**
+   * Moves the first window. Usually the window is already in its place, because the browser's settings contain that
+   * place.
+   */
   async #placeOnlyWindow(firstPage: string, { x, y, width, height }: Partial<Bounds> & Size): Promise<WindowReport> {
     const [window] = await this.helper.call('windows.getAll', { populate: true });
     if (!window) {
@@ -129,7 +135,8 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     const place = { left: Math.round(x), top: Math.round(y), width: Math.round(width), height: Math.round(height) };
     await this.helper
       .call('windows.update', window.id, place)
-      // The browser refuses a place where most of the window would be off the screen, as on a display that is gone.
+      // The browser refuses a place where most of the window would be off the screen, for example after a display was
+      // unplugged.
       .catch(() => this.helper.call('windows.update', window.id, { ...place, left: 0, top: 0 }));
     return window;
   }
@@ -138,12 +145,12 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     const expected = this.#expected.get(target.url);
     this.#expected.delete(target.url);
     if (!expected && target.type === 'page' && !target.url.startsWith('devtools:')) {
-      // A page or the browser itself has opened it. Only the application may open windows.
+      // Closes the new tab or window, because a page or the browser has opened it. Only the application may open windows.
       this.session.tell('Target.closeTarget', { targetId: target.targetId });
       this.emit('stray', target);
       return;
     }
-    // The blank page loads at once, because the window takes its title, icon and colour from it.
+    // Lets the blank page load immediately, because the window takes its title, icon and colour from that page.
     session.tell('Runtime.runIfWaitingForDebugger');
     expected?.({ session, targetId: target.targetId });
   }
@@ -169,7 +176,7 @@ export async function debuggingAddress(dataDir: string): Promise<string> {
   return `ws://127.0.0.1:${port}${path}`;
 }
 
-/** The file in which the browser writes its debugging address. A killed browser leaves it behind. */
+/** The file in which the browser writes its debugging address. If the browser is killed, the file stays. */
 export function debuggingFile(dataDir: string): string {
   return join(profileOf(dataDir), 'DevToolsActivePort');
 }
@@ -178,7 +185,10 @@ function profileOf(dataDir: string): string {
   return join(dataDir, 'browser');
 }
 
-/** Fails when the browser has ended or its extension stays silent, so that no call waits for the extension forever. */
+/**
+ * Rejects when the browser ends or when the helper extension does not answer in time. Calls to the extension race with
+ * this promise, so that none of them waits forever.
+ */
 async function failToStart({ ended }: BrowserProcess): Promise<never> {
   const silence = { reason: 'Its helper extension does not answer.' };
   const { reason } = await Promise.race([ended, sleep(helperStartLimit, silence, { ref: false })]);

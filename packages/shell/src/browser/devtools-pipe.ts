@@ -2,7 +2,7 @@ import type { Readable, Writable } from 'node:stream';
 import { Emitter } from '../emitter.ts';
 import type { Commands, Events, TargetInfo } from './devtools-protocol.ts';
 
-/** The browser closes the pipe at a message of some 100 MB, and keeps running without it. */
+/** In bytes. The browser closes the pipe at a message of about 100 MB, so longer messages than this are refused. */
 const longestMessage = 64 * 1024 * 1024;
 
 /** The DevTools protocol over a pipe. Each message is a JSON text that ends with a zero byte. */
@@ -75,7 +75,7 @@ interface Command {
 }
 
 interface Answer {
-  /** The id of the command. */
+  /** The id of the command that this answers. */
   id: number;
   result?: unknown;
   error?: { message: string };
@@ -109,7 +109,7 @@ export class DevToolsSession extends Emitter<{ [Name in keyof Events]: [event: E
     });
   }
 
-  /** For commands that can only fail because their page, dialog or request has gone meanwhile. Ignores the failure. */
+  /** Sends a command and ignores its failure. For commands that fail only if their page, dialog or request is gone. */
   tell<Method extends keyof Commands>(method: Method, ...params: Parameters<Commands[Method]>): void {
     this.send(method, ...params).catch(() => {});
   }
@@ -124,7 +124,7 @@ export class DevToolsSession extends Emitter<{ [Name in keyof Events]: [event: E
 
   /** Called by the pipe when the page or worker has closed. */
   close(): void {
-    this.#setClosed(); // first, so that callers see it when their calls fail
+    this.#setClosed(); // before the calls fail, so that their callers can already see that the page is closed
     this.end();
   }
 

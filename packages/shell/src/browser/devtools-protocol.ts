@@ -1,4 +1,4 @@
-// The part of the DevTools protocol that the shell speaks. A session is one attached page or worker, or the browser itself.
+// The part of the DevTools protocol that the shell uses. A session controls one page or worker, or the browser itself.
 
 export interface Commands {
   'Browser.close'(): void;
@@ -13,7 +13,7 @@ export interface Commands {
     requestId: string;
     responseCode: number;
     responseHeaders: { name: string; value: string }[];
-    /** Base64. */
+    /** Encoded as Base64. */
     body: string;
   }): void;
   'Input.dispatchKeyEvent'(params: { type: 'rawKeyDown' | 'keyUp'; key: string; commands?: string[] }): void;
@@ -31,7 +31,7 @@ export interface Commands {
     expression: string;
     awaitPromise?: boolean;
     returnByValue?: boolean;
-    /** As if a person had just clicked or typed. */
+    /** Runs the expression as if a person had just clicked or typed. */
     userGesture?: boolean;
   }): { result: RemoteValue; exceptionDetails?: { text: string; exception?: { description?: string } } };
   'Runtime.getProperties'(params: { objectId: string; ownProperties: boolean }): {
@@ -67,7 +67,7 @@ export interface TargetInfo {
   targetId: string;
   type: string;
   url: string;
-  /** The page that opened this one. */
+  /** The id of the page that opened this one. */
   openerId?: string;
 }
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
-/** Returns the program of an installed Chromium-family browser, or null. If `named` does not exist, it looks for no other. */
+/** Returns the program of an installed Chromium-family browser, or null. If `named` is set, no other place is searched. */
 export function findBrowser(named = process.env['TOLVAN_BROWSER']): string | null {
   return (named ? [named] : usualPlaces()).find((file) => existsSync(file)) ?? null;
 }

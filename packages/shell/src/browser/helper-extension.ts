@@ -4,7 +4,7 @@ import { Emitter } from '../emitter.ts';
 import type { WindowState } from '../types.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 
-/** What the shell uses of the browser's interface for extensions. */
+/** The functions of the browser's extension API that the shell calls. */
 interface ExtensionCalls {
   'notifications.clear'(id: string): void;
   'notifications.create'(
@@ -35,7 +35,7 @@ export interface WindowReport extends Place {
   id: number;
   state: WindowState;
   focused: boolean;
-  /** Only in the answers to `windows.create` and `windows.getAll`. */
+  /** Present only in the answers to `windows.create` and `windows.getAll`. */
   tabs?: { id: number }[];
 }
 
@@ -65,7 +65,10 @@ const noIcon = Buffer.from(
   'base64',
 );
 
-/** Writes the extension into its folder. It does nothing by itself. The shell runs commands in its worker. */
+/**
+ * Writes the extension into its folder. It contains no logic, because the shell runs its commands in the extension's
+ * worker.
+ */
 export function writeHelperExtension(
   folder: string,
   { name, icon, pageOrigin }: { name: string; icon?: string; pageOrigin: string },
@@ -75,20 +78,23 @@ export function writeHelperExtension(
     name,
     version: '1',
     permissions: ['notifications', 'power'],
-    host_permissions: [`http://${new URL(pageOrigin).hostname}/*`], // for their zoom
+    host_permissions: [`http://${new URL(pageOrigin).hostname}/*`], // allows the extension to change the pages' zoom
     icons: { 128: iconFile },
     background: { service_worker: workerFile },
   };
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'manifest.json'), JSON.stringify(manifest));
   writeFileSync(join(folder, workerFile), worker);
-  // The copy of a read-only file is read-only too, so the next start could not overwrite it.
+  // Removes the old copy first. A copy of a read-only file is read-only too, and could not be overwritten.
   rmSync(join(folder, iconFile), { force: true });
   if (icon) copyFileSync(icon, join(folder, iconFile));
   else writeFileSync(join(folder, iconFile), noIcon);
 }
 
-/** Offers what the DevTools protocol lacks. The browser does not suspend its worker while the shell is attached to it. */
+/**
+ * Gives the shell what the DevTools protocol lacks, such as notifications. The browser would suspend an idle extension
+ * worker, but not while the shell is attached to it.
+ */
 export class HelperExtension extends Emitter<Reports> {
   readonly #worker: Promise<DevToolsSession>;
 
@@ -96,10 +102,13 @@ export class HelperExtension extends Emitter<Reports> {
   constructor(worker: Promise<DevToolsSession>, failure: Promise<never>) {
     super();
     this.#worker = Promise.race([worker.then((session) => this.#begin(session)), failure]);
-    this.#worker.catch(() => {}); // each call reports the failure
+    this.#worker.catch(() => {}); // prevents an unhandled rejection; each call reports the failure
   }
 
-  /** Usually the worker waits until it is told to run. Another DevTools client may have started it before we listen. */
+  /**
+   * Starts the worker and waits until it reports `ready`. Another DevTools client may have started the worker earlier,
+   * so a running worker is asked to report again.
+   */
   async #begin(worker: DevToolsSession): Promise<DevToolsSession> {
     worker.on('Runtime.bindingCalled', ({ payload }) => {
       const [name, value] = JSON.parse(payload);
@@ -127,6 +136,6 @@ export class HelperExtension extends Emitter<Reports> {
       returnByValue: true,
     });
     if (exceptionDetails) throw new Error(`${name}: ${exceptionDetails.exception?.description}`);
-    return result.value as Awaited<ReturnType<ExtensionCalls[Name]>>; // its documented answer
+    return result.value as Awaited<ReturnType<ExtensionCalls[Name]>>; // the type that the browser documents for this call
   }
 }

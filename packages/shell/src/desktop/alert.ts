@@ -2,7 +2,10 @@ import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { connectSessionBus } from './session-bus.ts';
 
-/** Shows a message without a window of ours, as a notification or in another program's dialog. Returns whether it did. */
+/**
+ * Shows a message when the application cannot open a window, as a notification or in another program's dialog. Returns
+ * whether the message was shown.
+ */
 export async function alertThroughDesktop(title: string, text: string): Promise<boolean> {
   if (process.platform === 'linux' && (await notify(title, text).catch(() => false))) return true;
   for (const [program = '', ...args] of dialogCommands(title, text)) {
@@ -10,7 +13,7 @@ export async function alertThroughDesktop(title: string, text: string): Promise<
       await promisify(execFile)(program, args, { env: { ...process.env, ALERT_TITLE: title, ALERT_TEXT: text } });
       return true;
     } catch {
-      // Not installed, or without a display.
+      // The program is not installed, or there is no display. The next one is tried.
     }
   }
   return false;
@@ -34,7 +37,10 @@ async function notify(title: string, text: string): Promise<boolean> {
   return true;
 }
 
-/** The texts are arguments or environment variables, never part of a script. Not tested on macOS and Windows. */
+/**
+ * The programs that can show the message. The texts are arguments or environment variables, so that no program runs
+ * them as a script. Not tested on macOS and Windows.
+ */
 function dialogCommands(title: string, text: string): string[][] {
   if (process.platform === 'darwin') {
     const script = ['on run argv', 'display alert (item 1 of argv) message (item 2 of argv)', 'end run'];

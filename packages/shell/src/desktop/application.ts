@@ -1,12 +1,12 @@
-/** How the system knows and starts this application. */
+/** What the operating system needs to list, start and name this application. */
 export interface Application {
-  /** As in `ShellOptions`. */
+  /** The same as in `ShellOptions`. */
   id: string;
   name: string;
-  /** The program's absolute path, and its arguments. */
+  /** The program's absolute path, followed by its arguments. */
   command: string[];
   /** A PNG file. */
   icon?: string;
-  /** The desktop lists it among its applications as long as the program exists. */
+  /** If set, the desktop lists the application in its menu as long as the program's file exists. */
   isListed?: boolean;
 }

@@ -1,9 +1,9 @@
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 
-// Linux desktops know applications by their .desktop files. This module knows their format and their folders.
+// Linux desktops read an application's name, icon and command from its .desktop file. This module writes such files.
 
-/** Returns the text of an application's .desktop file. Escapes the values. */
+/** Returns the text of a .desktop file with these fields. Escapes the values. */
 export function desktopEntry(fields: { Name: string; Exec: string } & Record<string, string>): string {
   const escapes: Record<string, string> = { '\\': '\\\\', '\n': '\\n', '\r': '\\r', '\t': '\\t' };
   const lines = Object.entries({ Type: 'Application', ...fields }).map(
@@ -12,19 +12,19 @@ export function desktopEntry(fields: { Name: string; Exec: string } & Record<str
   return `[Desktop Entry]\n${lines.join('')}`;
 }
 
-/** Returns the value of `Exec` for a command. The caller may append a placeholder, such as ` %u` for a link. */
+/** Returns the command as a value for the field `Exec`. The caller may append a placeholder, such as ` %u` for a link. */
 export function execValue(command: string[]): string {
   return command
     .map((argument) => {
       const literal = argument.replaceAll('%', '%%');
-      // Quotes only where needed, because xdg-open without a desktop passes them on as a part of the argument.
+      // Quotes an argument only where needed, because xdg-open without a desktop would pass the quotes on to the program.
       if (/^[^\s"'\\<>~|&;$*?#()`]+$/.test(literal)) return literal;
       return `"${literal.replaceAll(/["`$\\]/g, '\\$&')}"`;
     })
     .join(' ');
 }
 
-/** Returns the folder that the variable names, or else the usual one below the home folder. */
+/** Returns the folder in the environment variable, or else the folder `usual` below the home folder. */
 export function userFolder(variable: 'XDG_CONFIG_HOME' | 'XDG_DATA_HOME', usual: string): string {
   const folder = process.env[variable];
   return folder && isAbsolute(folder) ? folder : join(homedir(), usual);

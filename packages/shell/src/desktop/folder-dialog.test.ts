@@ -4,7 +4,7 @@ import { chooseFolderWithSystem } from './folder-dialog.ts';
 import { connectToBus, hasBusDaemon, type PrivateBus, startPrivateBus } from './private-bus.ts';
 import type { SessionBus } from './session-bus.ts';
 
-/** The portal's answer: its code and the chosen folders. */
+/** The stand-in's reaction to a dialog request: a result code with the chosen folders, or its own end. */
 type Response = [code: number, uris: string[]] | 'ends';
 
 describe.skipIf(!hasBusDaemon())('the folder dialog of a Linux desktop (needs dbus-daemon)', () => {
@@ -60,7 +60,7 @@ describe.skipIf(!hasBusDaemon())('the folder dialog of a Linux desktop (needs db
       .filter((name) => name.startsWith(':'));
   }
 
-  /** A stand-in for the desktop's portal. Returns the requests that it receives. */
+  /** Starts a stand-in for the desktop's portal, the service that shows dialogs. Returns the requests that it receives. */
   async function startPortal(version: number, response: Response): Promise<object[]> {
     const asked: object[] = [];
     portal = await connectToBus();

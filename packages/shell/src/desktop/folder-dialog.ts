@@ -16,7 +16,10 @@ export function chooseFolderWithSystem(title: string): Promise<FolderAnswer> {
 
 const portal = { destination: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop/portal/desktop' };
 const fileChooser = 'org.freedesktop.portal.FileChooser';
-/** In milliseconds. The first call may have to start the portal. If the portal hangs, another dialog is used. */
+/**
+ * In milliseconds. The first call may have to start the portal, the service that shows the desktop's dialogs. If the
+ * portal does not answer within this time, another dialog is used.
+ */
 const startLimit = 5_000;
 
 async function chooseWithPortal(title: string): Promise<FolderAnswer> {
@@ -34,7 +37,10 @@ async function chooseWithPortal(title: string): Promise<FolderAnswer> {
   return uri === null ? { kind: 'cancelled' } : { kind: 'chosen', path: fileURLToPath(uri) };
 }
 
-/** Before version 3, a portal ignores `directory` and lets people choose a file. */
+/**
+ * Whether the portal can show a dialog for folders. Before version 3, it would ignore `directory` and let the person
+ * choose a file.
+ */
 async function knowsFolders({ call, library }: SessionBus): Promise<boolean> {
   const get = { interface: 'org.freedesktop.DBus.Properties', member: 'Get', signature: 'ss' };
   const [version] = await Promise.race([
@@ -68,7 +74,7 @@ async function askPortal({ call, connection, hear, library }: SessionBus, title:
   return (code === 0 && uris?.value[0]) || null;
 }
 
-// For macOS and Windows. Not tested on either.
+// The dialogs of macOS and Windows. Not tested on either system.
 
 const appleScript = `on run argv
   activate
@@ -83,7 +89,7 @@ function chooseOnMac(title: string): Promise<FolderAnswer> {
   return chooseWithProgram('osascript', ['-e', appleScript, '--', title]);
 }
 
-// Writes the path as UTF-8 bytes, because the console would use its own code page.
+// Prints the path as UTF-8 bytes, because the console would change non-English letters to its own encoding.
 const powerShell = `$ErrorActionPreference = 'Stop'
 Add-Type -AssemblyName System.Windows.Forms
 $dialog = New-Object System.Windows.Forms.FolderBrowserDialog
@@ -95,7 +101,7 @@ if ($dialog.ShowDialog($owner) -eq 'OK') {
 }`;
 
 function chooseOnWindows(title: string): Promise<FolderAnswer> {
-  // Without `windowsHide`, which would hide the dialog along with the console.
+  // `windowsHide` is not set, because it would hide the dialog together with the console.
   return chooseWithProgram('powershell.exe', ['-NoProfile', '-STA', '-Command', powerShell], {
     FOLDER_DIALOG_TITLE: title,
   });

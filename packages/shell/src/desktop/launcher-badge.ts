@@ -3,8 +3,8 @@ import { connectSessionBus, type SessionBus } from './session-bus.ts';
 let connected: Promise<SessionBus | null> | undefined;
 
 /**
- * Shows a number at the application's icon, in Linux docks and task bars that support this. 0 removes it. They find the
- * icon by the .desktop file that `claimUrlScheme` writes.
+ * Shows a number on the application's icon in Linux docks and task bars that support this. 0 removes the number. The
+ * docks find the icon through the .desktop file that `claimUrlScheme` writes.
  */
 export async function setLauncherBadge(id: string, count: number): Promise<void> {
   if (process.platform !== 'linux') return;

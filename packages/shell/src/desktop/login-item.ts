@@ -8,11 +8,11 @@ import { deleteRegistry, readRegistry, windowsCommandLine, writeRegistry } from 
 
 export interface LoginItem {
   isOn: boolean;
-  /** Starts the application with `startHiddenArgument`. */
+  /** Whether the application starts with `startHiddenArgument`, without a window. */
   startsHidden: boolean;
 }
 
-/** The argument for a start at login, at which the application opens no window. */
+/** Tells the application that it was started at login and must open no window. */
 export const startHiddenArgument = '--hidden';
 
 const windowsKey = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';

@@ -36,7 +36,7 @@ describe.skipIf(!hasBusDaemon())('on a Linux desktop (needs dbus-daemon)', () =>
     ]);
   });
 
-  /** Gives the notifications the ids 7, 8 and so on. */
+  /** Starts a stand-in for the desktop's notification service. It gives the notifications the ids 7, 8 and so on. */
   async function startService() {
     const bus = await connectToBus();
     onTestFinished(bus.disconnect);

@@ -6,7 +6,10 @@ export interface Notification {
   key: string;
   title: string;
   body: string;
-  /** Names what a click does. Some desktops show a button with this name, and react only to that button. */
+  /**
+   * The text for what a click does, such as "Open". Some desktops show a button with this text, and ignore clicks
+   * elsewhere.
+   */
   action: string;
 }
 
@@ -29,11 +32,11 @@ export class DesktopNotifications {
     this.#app = app;
   }
 
-  /** Returns false if the desktop has no such service. */
+  /** Returns false if the desktop has no notification service. */
   async show({ key, title, body, action }: Notification, onClick: () => void): Promise<boolean> {
     const connection = await (this.#connection ??= this.#connect());
     if (!connection) {
-      this.#connection = undefined; // the desktop may still be starting
+      this.#connection = undefined; // the next call tries again, because the desktop may still be starting
       return false;
     }
     const { bus, hasMarkup } = connection;
@@ -65,7 +68,7 @@ export class DesktopNotifications {
     await connection.bus.call({ ...service, member: 'CloseNotification', signature: 'u', body: [id] });
   }
 
-  /** Removes all notifications, because a click on them would do nothing any more. */
+  /** Removes all notifications, because clicks on them have no effect after the application has ended. */
   async dispose(): Promise<void> {
     await Promise.allSettled([...this.#shown.keys()].map((key) => this.withdraw(key)));
     (await this.#connection)?.bus.disconnect();

@@ -20,7 +20,7 @@ describe.runIf(process.platform === 'linux')('on Linux', () => {
   });
   afterAll(() => rmSync(dir, { recursive: true }));
 
-  /** A stand-in for xdg-open that notes each of its arguments on a line. */
+  /** Installs a stand-in for xdg-open, which writes each of its arguments into the log on a line of its own. */
   function install(end = 'exit 0') {
     writeFileSync(join(dir, 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$@" > '${log}'\n${end}\n`, { mode: 0o755 });
   }

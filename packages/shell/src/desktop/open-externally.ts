@@ -7,12 +7,12 @@ import { connectSessionBus } from './session-bus.ts';
 
 // Tested on Linux only.
 
-/** Opens a file or a folder with its usual application. Returns an empty string, or a message of what went wrong. */
+/** Opens a file or a folder in its usual application. Returns an empty string, or the message of an error. */
 export function openPath(path: string): Promise<string> {
   return withExisting(path, open);
 }
 
-/** Selects a file or a folder in the file manager. Returns the same as `openPath`. */
+/** Selects a file or a folder in the file manager. Returns an empty string, or the message of an error. */
 export function revealPath(path: string): Promise<string> {
   return withExisting(path, async (target) => {
     if (process.platform === 'darwin') return run('open', ['-R', target]);
@@ -25,7 +25,10 @@ export function revealPath(path: string): Promise<string> {
   });
 }
 
-/** Opens an address in the user's browser or mail program, or in the application for one of `furtherProtocols`. */
+/**
+ * Opens a web address in the browser, a mail address in the mail program, and an address with one of `furtherProtocols`
+ * in the application for it.
+ */
 export async function openUrl(url: string, furtherProtocols: readonly string[] = []): Promise<void> {
   const { protocol, href } = new URL(url);
   if (!['http:', 'https:', 'mailto:', ...furtherProtocols].includes(protocol))
@@ -34,7 +37,10 @@ export async function openUrl(url: string, furtherProtocols: readonly string[] =
   if (problem) throw new Error(problem);
 }
 
-/** Some mail programs attach the files that a link names, and the user may not notice. */
+/**
+ * Removes attachments from a mail link, because some mail programs attach any file that a link names, and the user may
+ * not notice.
+ */
 function withoutAttachments(href: string): string {
   const [recipient = '', ...query] = href.split('?');
   const isAttachment = (field: string) => /^attach/i.test(new URLSearchParams(field).keys().next().value ?? '');
@@ -42,7 +48,7 @@ function withoutAttachments(href: string): string {
   return [recipient, fields.filter((field) => !isAttachment(field)).join('&')].filter(Boolean).join('?');
 }
 
-/** Passes the absolute path on, because a name that begins with a hyphen would be read as an option. */
+/** Calls `use` with the absolute path, because a program would read a name that begins with a hyphen as an option. */
 async function withExisting(path: string, use: (target: string) => Promise<string>): Promise<string> {
   const target = resolve(path);
   try {
@@ -66,7 +72,7 @@ async function revealWithFileManager(target: string): Promise<boolean> {
     });
     return bus !== null;
   } catch {
-    return false; // no file manager offers this
+    return false; // no file manager offers this service
   } finally {
     bus?.disconnect();
   }
@@ -82,15 +88,19 @@ function open(target: string): Promise<string> {
   return run('xdg-open', [target]);
 }
 
-/** Returns the same as `openPath`. Its messages never contain the target, because an address may contain a secret. */
+/**
+ * Returns an empty string, or the message of an error. The message never contains the target, because an address may
+ * contain a secret.
+ */
 async function run(program: string, args: string[], options: SpawnOptions = {}): Promise<string> {
-  // Detached, because the opened application may be a child of this program, and must keep running when we end.
+  // Detached, because the opened application may be a child of this program and must keep running after our application
+  // ends.
   const child = spawn(program, args, { stdio: 'ignore', detached: process.platform !== 'win32', ...options });
   child.unref();
   const end = new Promise<string>((settle) => {
     child.on('error', () => settle(`${program} を起動できません。インストールされているか確認してください。`));
     child.on('exit', (status) => settle(status === 0 ? '' : `開けるアプリが見つかりません（${program}: ${status}）。`));
   });
-  // On some desktops xdg-open runs until the opened application ends. After this time, it counts as a success.
+  // On some desktops xdg-open runs until the opened application ends. So if it runs longer than this, the call succeeds.
   return Promise.race([end, setTimeout(5_000, '', { ref: false })]);
 }

@@ -3,7 +3,8 @@ import { dirname } from 'node:path';
 import { hasCode } from '@zorva-agent/core/utils';
 import { atomicWriteFile } from '@zorva-agent/shared/utils';
 
-// Small files that tell the system about this application. They lie in folders that all applications share.
+// Reads and writes small files that tell the system about this application, such as .desktop files. All applications
+// keep theirs in the same folders.
 
 /** Returns null if the file does not exist. */
 export async function readOwnFile(file: string): Promise<string | null> {

@@ -7,7 +7,7 @@ import { readPng, shrink } from './png.ts';
 const folder = mkdtempSync(join(tmpdir(), 'png-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-// The files, and the pixels that another decoder reads from them.
+// PNG files as Base64, and the pixels that another decoder reads from them.
 test.each([
   [
     'colours with alpha, a row for each filter',

@@ -4,7 +4,7 @@ import { inflateSync } from 'node:zlib';
 export interface Picture {
   width: number;
   height: number;
-  /** Four bytes a pixel: red, green, blue, alpha. */
+  /** Four bytes for each pixel: red, green, blue, alpha. */
   pixels: Buffer;
 }
 
@@ -17,7 +17,7 @@ const bytesOfPixel = new Map([
   [6, 4],
 ]);
 
-/** Reads a PNG file as icons usually are: 8 bits per channel, not interlaced. */
+/** Reads a PNG file. Supports only the usual format of icons: 8 bits per channel, not interlaced. */
 export function readPng(file: string): Picture {
   const chunks = readChunks(readFileSync(file));
   const header = chunks.get('IHDR') ?? Buffer.alloc(13);
@@ -61,7 +61,7 @@ export function shrink({ width, height, pixels }: Picture, limit: number): Pictu
       for (let y = edge(row, rows, height); y < edge(row + 1, rows, height); y++) {
         for (let x = edge(column, columns, width); x < edge(column + 1, columns, width); x++) {
           const [r = 0, g = 0, b = 0, a = 0] = pixels.subarray((y * width + x) * 4);
-          // Weighted by alpha, because transparent pixels have a colour too, which would show at the edges.
+          // Weighted by alpha. Transparent pixels have a colour too, which would otherwise show at the edges of the icon.
           red += r * a;
           green += g * a;
           blue += b * a;
@@ -88,7 +88,10 @@ function readChunks(file: Buffer): Map<string, Buffer> {
   return chunks;
 }
 
-/** Undoes PNG's filters. Each row begins with its filter's number, and its bytes are differences to neighbouring bytes. */
+/**
+ * Undoes PNG's filters. Each row begins with the number of its filter. Its other bytes are differences to neighbouring
+ * bytes.
+ */
 function unfilter(filtered: Buffer, rowLength: number, rows: number, step: number): Buffer {
   const data = Buffer.alloc(rowLength * rows);
   for (let row = 0; row < rows; row++) {
@@ -109,7 +112,7 @@ function predict(filter: number, left: number, up: number, upLeft: number): numb
   if (filter === 1) return left;
   if (filter === 2) return up;
   if (filter === 3) return (left + up) >> 1;
-  // The neighbour closest to left + up - upLeft.
+  // PNG's Paeth filter predicts the neighbour whose value is closest to left + up - upLeft.
   const toLeft = Math.abs(up - upLeft);
   const toUp = Math.abs(left - upLeft);
   const toUpLeft = Math.abs(left + up - 2 * upLeft);

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { connectSessionBus, type SessionBus } from './session-bus.ts';
 
-// For tests: a separate session bus, on which only the services of the test answer.
+// A separate D-Bus session bus for tests, so that no service of the real desktop answers.
 
 export function hasBusDaemon(): boolean {
   return process.platform === 'linux' && spawnSync('dbus-daemon', ['--version']).status === 0;

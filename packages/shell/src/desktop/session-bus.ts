@@ -2,19 +2,19 @@ import type { EventEmitter } from 'node:events';
 import { setTimeout } from 'node:timers/promises';
 import type { MessageBus, MessageLike } from '@jellybrick/dbus-next';
 
-// Linux applications and desktops communicate over D-Bus. Its package is optional, so only this module loads it.
+// Linux applications and desktops communicate over D-Bus. The package for it is optional, so only this module imports it.
 
 export interface SessionBus {
   library: typeof import('@jellybrick/dbus-next');
   connection: MessageBus;
   /** Calls a method and returns its result values. */
   call(message: MessageLike): Promise<unknown[]>;
-  /** Subscribes to the signals that match the rule. They arrive as `message` events of the connection. */
+  /** Subscribes to the signals that match `rule`, a D-Bus match rule. They arrive as `message` events of the connection. */
   hear(rule: string): Promise<void>;
   disconnect(): void;
 }
 
-/** In milliseconds. The usual limit of other D-Bus libraries. */
+/** In milliseconds. How long a call waits for its answer. Other D-Bus libraries use the same limit. */
 const answerLimit = 25_000;
 
 /** Returns null if this session has no bus, or if the package is not installed. */
@@ -25,7 +25,7 @@ export async function connectSessionBus(): Promise<SessionBus | null> {
   const events: EventEmitter = connection;
   const connected = new Promise<boolean>((resolve) => {
     events.once('connect', () => resolve(true));
-    // Never removed, because a later connection error without a listener would end this process with an exception.
+    // This listener stays, because a later connection error without a listener would end this process.
     events.on('error', () => resolve(false));
   });
   if (!(await Promise.race([connected, setTimeout(answerLimit, false, { ref: false })]))) return null;

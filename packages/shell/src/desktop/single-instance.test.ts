@@ -8,8 +8,9 @@ import { createInterface } from 'node:readline';
 import { buildSync } from 'esbuild';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 
-// Each start is a separate process. It claims the folders that it reads from its input, and prints the results. At the
-// input "retire" or "release", it retires or releases the last claimed instance.
+// Each start of the application is a separate process that runs this program. It reads folders from its input, claims
+// each of them and prints the results. At the input "retire" or "release", it retires or releases the instance that it
+// claimed last.
 const program = `
 import { createInterface } from 'node:readline';
 import { claimInstance } from './single-instance.ts';
@@ -51,7 +52,7 @@ function start(name: string) {
   return { child, claim: (...dirs: string[]) => child.stdin.write(dirs.map((dir) => `${dir}\n`).join('')) };
 }
 
-/** Sends a text to the running instance, as a later start does. */
+/** Sends a text to the running instance, as a second start of the application does. */
 function handOver(dir: string, text: string): { sent: Promise<unknown>; answer: Promise<string> } {
   const [socket = ''] = readdirSync(join(dir, 'instance'));
   const connection = connect(join(dir, 'instance', socket), () => connection.end(text));

@@ -12,25 +12,28 @@ export interface CommandLine {
 }
 
 export interface Instance {
-  /** The application is ending. It accepts no more command lines, and later starts wait for `release`. */
+  /**
+   * Call this when the application begins to end. The instance then accepts no command lines, and later starts wait for
+   * `release`.
+   */
   retire(): void;
-  /** Lets a later start become the running instance. */
+  /** Call this when the application has ended. A later start can then become the running instance. */
   release(): void;
 }
 
-/** Where the running instance listens, and how to replace it if it does not answer. */
+/** The address where the running instance listens. */
 interface Place {
   address: string;
-  /** Returns false if another start was faster. */
+  /** Lets `server` take the place of an instance that has ended. Returns false if another start did this first. */
   take(server: Server): Promise<boolean>;
 }
 
-/** In milliseconds. An instance that does not answer within this time counts as hanging. */
+/** In milliseconds. If the running instance does not answer within this time, the start fails. */
 const answerLimit = 30_000;
 
 /**
- * Makes this process the only instance that uses `dir`. `onOther` then receives the command line of every later start.
- * Returns null if another instance runs. That instance has then received this command line.
+ * Makes this process the only instance of the application that uses `dir`. `onOther` then receives the command line of
+ * every later start. If another instance runs already, sends it this command line and returns null.
  */
 export async function claimInstance(
   dir: string,
@@ -41,7 +44,7 @@ export async function claimInstance(
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const shortFolder = await shortenPath(folder);
   try {
-    // It tries again if the other instance ends during the call, or if another start takes the place first.
+    // Tries again if the other instance ends during the call, or if another start becomes the running instance first.
     for (let round = 0; round < 100; round++) {
       const place = process.platform === 'win32' ? pipePlace(folder) : await socketPlace(folder, shortFolder);
       const answer = await handOver(place.address, commandLine);
@@ -60,9 +63,10 @@ export async function claimInstance(
 }
 
 /**
- * A killed process leaves its socket file behind. If two starts replaced that file, both would run. So the files have
- * numbers, and the highest one counts. A start that finds it dead adds the next number, which only one start can do. A
- * number is deleted only when there is a higher one.
+ * The running instance listens on a socket file. A killed process leaves its file behind. If two starts replaced that
+ * file at the same time, both would run. So the files have numbers, and only the highest number counts. A start that
+ * gets no answer there creates the file with the next number, which only one start can do. A number is deleted only
+ * when a higher one exists.
  */
 async function socketPlace(folder: string, shortFolder: string): Promise<Place> {
   const last = await lastNumber(folder);
@@ -70,13 +74,15 @@ async function socketPlace(folder: string, shortFolder: string): Promise<Place> 
   return {
     address: join(shortFolder, String(last)),
     async take(server) {
-      // The file gets its number only after the server listens, because other starts would take it for dead before.
+      // The file gets its number only when the server listens. Before that, another start would get no answer from it
+      // and replace it.
       const unnumbered = `new-${randomBytes(6).toString('hex')}`;
       await listen(server, join(shortFolder, unnumbered));
       if (!(await succeeds(link(join(folder, unnumbered), join(folder, next)), 'EEXIST', 'ENOENT'))) return false;
-      // A slow start may have added a number that was used and deleted long ago.
+      // This start may have been so slow that others have used the number `next` and deleted it. A higher number then
+      // exists, and this start has lost.
       if ((await lastNumber(folder)) !== last + 1) return false;
-      // All other files are dead, or belong to a start that was too late.
+      // The other files belong to processes that have ended, or to starts that were too late.
       const others = (await readdir(folder)).filter((name) => name !== next);
       for (const name of others) await rm(join(folder, name), { force: true });
       return true;
@@ -88,13 +94,19 @@ async function lastNumber(folder: string): Promise<number> {
   return Math.max(0, ...(await readdir(folder)).filter((name) => /^\d+$/.test(name)).map(Number));
 }
 
-/** Windows removes a named pipe when its owner ends. Not tested on Windows. */
+/**
+ * On Windows, the running instance listens on a named pipe. Windows removes the pipe when the process ends, so no
+ * numbers are needed. Not tested on Windows.
+ */
 function pipePlace(folder: string): Place {
   const address = `\\\\.\\pipe\\${createHash('sha256').update(folder.toLowerCase()).digest('hex')}`;
   return { address, take: (server) => succeeds(listen(server, address), 'EADDRINUSE') };
 }
 
-/** A socket's address can have only some 100 bytes, so a longer folder is reached through a symbolic link. */
+/**
+ * The path of a socket may have only about 100 bytes. For a longer folder, creates a symbolic link with a short path
+ * and returns that path.
+ */
 async function shortenPath(folder: string): Promise<string> {
   if (process.platform === 'win32' || Buffer.byteLength(folder) < 85) return folder;
   const short = join(await mkdtemp(join(tmpdir(), 'instance-')), 'd');
@@ -120,7 +132,10 @@ function handOver(address: string, commandLine: CommandLine): Promise<'received'
 class Reception implements Instance {
   readonly server = createServer({ allowHalfOpen: true }, (socket) => this.#receive(socket));
   readonly #onOther: (other: CommandLine) => void;
-  /** The later starts that wait for the end. Each tries again when its connection closes. */
+  /**
+   * The connections of later starts that wait until this instance has ended. Closing a connection makes its start try
+   * again.
+   */
   readonly #waiting = new Set<Socket>();
   #isRetired = false;
 
@@ -141,7 +156,7 @@ class Reception implements Instance {
   #receive(socket: Socket): void {
     let text = '';
     socket.setEncoding('utf8').on('data', (chunk) => (text += chunk));
-    // The other start has ended early. Its command line is incomplete, and it waits for no answer.
+    // The other start has ended before it sent its whole command line, so there is nothing to do.
     socket.on('error', () => undefined);
     socket.on('end', () => {
       if (!this.server.listening) return void socket.destroy();
@@ -173,7 +188,7 @@ function listen(server: Server, address: string): Promise<void> {
   });
 }
 
-/** Returns false if the operation fails with one of the expected codes. */
+/** Returns false if the operation fails with one of the expected error codes. Throws other errors. */
 async function succeeds(operation: Promise<void>, ...expected: string[]): Promise<boolean> {
   try {
     await operation;

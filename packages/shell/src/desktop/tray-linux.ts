@@ -3,8 +3,8 @@ import { readPng, shrink } from './png.ts';
 import { connectSessionBus, type SessionBus } from './session-bus.ts';
 import type { TrayItem, TrayOptions } from './tray-options.ts';
 
-// The icon is an object on the session bus, and its menu is another. Panels find them through the watcher, a service at
-// which icons and panels register.
+// The icon and its menu are two objects on the D-Bus session bus. Desktop panels find them through a service called the
+// watcher, with which icons and panels register.
 
 const itemPath = '/StatusNotifierItem';
 const itemInterface = 'org.kde.StatusNotifierItem';
@@ -26,7 +26,7 @@ export class LinuxTray {
       serveMenu(bus, options.menu, click);
       await this.#followPanels(bus);
     };
-    // It fails if the connection ends. Then the icon is gone too.
+    // `start` fails only if the connection to the bus ends. The icon then disappears too.
     start().catch(() => (this.isShown = false));
   }
 
@@ -59,7 +59,8 @@ export class LinuxTray {
       }
     };
     bus.connection.on('message', (message) => {
-      // A new watcher does not know the icon yet. A running watcher reports when a panel starts or ends.
+      // A watcher that has just started does not know the icon yet, so the icon registers again. A watcher also reports
+      // when a panel starts or ends.
       if (message.member === 'NameOwnerChanged' && message.body[0] === watcher) void update(true);
       if (message.interface === watcher) void update(false);
     });
@@ -87,7 +88,7 @@ function serveItem(bus: SessionBus, options: TrayOptions, icon: Pixels[]): void 
   });
 }
 
-/** In this protocol, id 0 is the menu itself, and its items have the ids from 1. */
+/** Offers the menu on the bus. In the protocol, id 0 is the menu itself, and its items have the ids from 1. */
 function serveMenu(bus: SessionBus, items: TrayItem[], click: (index: number) => void): void {
   const { Message, Variant } = bus.library;
 
@@ -95,7 +96,7 @@ function serveMenu(bus: SessionBus, items: TrayItem[], click: (index: number) =>
     const item = items[id - 1];
     if (!item) return { 'children-display': new Variant('s', 'submenu') };
     if (item.kind === 'separator') return { type: new Variant('s', 'separator') };
-    // A single underscore would make the next letter a keyboard shortcut.
+    // Doubles each underscore, because a single one would turn the next letter into a keyboard shortcut.
     const label = new Variant('s', item.label.replaceAll('_', '__'));
     if (item.kind === 'action') return { label };
     const state = new Variant('i', item.isChecked ? 1 : 0);
@@ -145,7 +146,10 @@ function serveMenu(bus: SessionBus, items: TrayItem[], click: (index: number) =>
   });
 }
 
-/** Runs later, because during the call the library would catch the application's errors and report them to the panel. */
+/**
+ * Runs a click's action after the D-Bus call has ended. During the call, the library would catch the application's
+ * errors and send them to the panel.
+ */
 function afterReply(run: () => void): void {
   setImmediate(run);
 }
@@ -156,7 +160,7 @@ interface Method {
   run: (...values: never[]) => unknown;
 }
 
-/** Puts an object on the bus whose properties never change. */
+/** Offers an object on the bus. Its properties never change. */
 function serve(
   { connection, library }: SessionBus,
   path: string,
@@ -168,7 +172,7 @@ function serve(
   class Served extends Interface {
     constructor() {
       super(name);
-      // The library creates empty fields of these names, which would hide the values from `configureMembers`.
+      // The library creates empty fields with these names. They would hide the fields that `configureMembers` sets.
       delete this.$properties;
       delete this.$methods;
       delete this.$signals;
@@ -189,7 +193,10 @@ function serve(
 
 type Pixels = [width: number, height: number, argb: Buffer];
 
-/** At most 48 pixels wide and high, because panels draw small icons and a larger picture takes longer to send. */
+/**
+ * Returns the icon with at most 48 pixels in width and height. Panels draw small icons, and a larger picture takes
+ * longer to send.
+ */
 function iconPixels(file: string): Pixels {
   const { width, height, pixels } = shrink(readPng(file), 48);
   for (let at = 0; at < pixels.length; at += 4) {

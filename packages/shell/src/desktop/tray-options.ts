@@ -3,10 +3,10 @@ export interface TrayOptions {
   id: string;
   title: string;
   tooltip: string;
-  /** A PNG file. If absent, the desktop shows an empty or a standard icon. */
+  /** A PNG file. If absent, the desktop shows a standard icon or an empty place. */
   icon?: string;
   menu: TrayItem[];
-  /** A click or double-click on the icon itself, whichever the desktop reports. */
+  /** Called at a click or a double-click on the icon. The desktop decides which of them counts. */
   onActivate: () => void;
 }
 

@@ -4,7 +4,8 @@ import { delimiter, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { ScriptTray } from './tray-script.ts';
 
-// A stand-in for the program that runs the script, because the real scripts need macOS or Windows.
+// A stand-in for the program that runs the tray script, because the real scripts need macOS or Windows. It reports a
+// click on the icon, and one on the menu item whose label is the tooltip.
 const host = `#!${process.execPath}
 const { menu, tooltip } = JSON.parse(process.env.TRAY);
 console.log('shown\\nactivate\\n' + menu.findIndex(({ label }) => label === tooltip));
@@ -27,7 +28,7 @@ test.runIf(process.platform === 'linux')(
     };
     const create = () => new ScriptTray(options, (index) => events.push(index));
 
-    expect(create().isShown).toBe(false); // and nothing breaks when there is no such program
+    expect(create().isShown).toBe(false); // a missing program must not throw
 
     writeFileSync(program, host, { mode: 0o755 });
     const tray = create();

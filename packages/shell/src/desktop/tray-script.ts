@@ -3,9 +3,9 @@ import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import type { TrayOptions } from './tray-options.ts';
 
-// On macOS and Windows, a small script in the system's own language shows the icon. It reads the tray's options from its
-// environment. It prints `shown`, `activate` or the index of a clicked menu item, and ends when its input ends. Neither
-// script has been tested on its system.
+// On macOS and Windows, a small script in the system's own language shows the icon. The script reads the tray's options
+// from its environment. It prints `shown` when the icon appears, `activate` at a click on the icon, and the index of a
+// clicked menu item. It ends when its input ends. Neither script has been tested on its system.
 
 const macScript = `
 ObjC.import('Cocoa');
@@ -114,7 +114,7 @@ export class ScriptTray {
       else if (line === 'activate') options.onActivate();
       else click(Number(line));
     });
-    // If the script cannot start or ends early, there is no icon.
+    // If the script cannot start or ends early, the application runs without an icon.
     this.#script.on('error', () => undefined);
     this.#script.stdin.on('error', () => undefined);
     this.#script.on('close', () => (this.isShown = false));

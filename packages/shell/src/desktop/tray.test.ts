@@ -93,7 +93,7 @@ describe.skipIf(!hasBusDaemon())('on a Linux desktop (needs dbus-daemon)', () =>
     ]);
   });
 
-  /** A stand-in for the desktop's watcher and, if it has one, its panel. */
+  /** Starts a stand-in for the desktop's watcher, the service with which tray icons register. */
   async function startWatcher({ hasPanel }: { hasPanel: boolean }) {
     const bus = await connectToBus();
     cleanUps.push(bus.disconnect);
@@ -102,7 +102,7 @@ describe.skipIf(!hasBusDaemon())('on a Linux desktop (needs dbus-daemon)', () =>
     const watcher = {
       /** The bus names of the icons that have registered. */
       items,
-      /** How often it has told an icon whether there is a panel. */
+      /** How often an icon has asked whether there is a panel. */
       answers: 0,
       stop: bus.disconnect,
       library: bus.library,

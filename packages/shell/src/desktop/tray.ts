@@ -4,14 +4,14 @@ import { ScriptTray } from './tray-script.ts';
 
 export interface Tray {
   /**
-   * Whether the desktop shows the icon at this moment. This can change, because a panel may start after the application, or
-   * end. Some desktops never show it.
+   * Whether the desktop shows the icon now. This can change, because the desktop's panel may start or end later than
+   * the application. Some desktops never show an icon.
    */
   readonly isShown: boolean;
   remove(): void;
 }
 
-/** Creates the icon. It appears as soon as the desktop can show it. */
+/** Creates the tray icon, which appears as soon as the desktop can show it. */
 export function createTray(options: TrayOptions): Tray {
   const menu = options.menu.map((item) => ({ ...item }));
   const click = (index: number) => {

@@ -8,22 +8,25 @@ import { readOwnFile, writeOwnFile } from './own-file.ts';
 import { readRegistry, windowsCommandLine, writeRegistry } from './windows-registry.ts';
 
 /**
- * Makes the system open links of this scheme with the application, which receives the link as its last argument. An
- * application has only one scheme. Every start can call this, because it is fast if nothing has changed.
+ * Makes the system open links with this scheme, such as `applink://…`, in the application. The application receives the
+ * link as its last argument, and can have only one scheme. Call this at every start: it is fast if nothing has changed.
  */
 export async function claimUrlScheme(app: Application, scheme: string): Promise<void> {
   if (process.platform === 'linux') await claimOnLinux(app, scheme);
   if (process.platform === 'win32') await claimOnWindows(app, scheme);
-  // On macOS, only an application with a bundle can have a scheme, and the bundle names it.
+  // On macOS, the scheme can only be named in the application's bundle, so there is nothing to do here.
 }
 
-/** Returns the text of the application's .desktop file. In the user's folder, it replaces an installed one of that name. */
+/**
+ * Returns the text of the application's .desktop file. In the user's folder, this file takes precedence over an
+ * installed one with the same name.
+ */
 export function applicationEntry(app: Application, scheme: string): string {
   return desktopEntry({
     Name: app.name,
     Exec: `${execValue(app.command)} %u`,
     ...(app.icon && { Icon: app.icon }),
-    // Docks and task bars use this file's name and icon for windows of this class.
+    // Docks and task bars show this file's name and icon for windows with this class.
     StartupWMClass: app.id,
     MimeType: `x-scheme-handler/${scheme};`,
     ...(app.isListed ? { TryExec: app.command[0] ?? '', Categories: 'Development;' } : { NoDisplay: 'true' }),
@@ -35,8 +38,8 @@ async function claimOnLinux(app: Application, scheme: string): Promise<void> {
   const file = join(userFolder('XDG_DATA_HOME', '.local/share'), 'applications', name);
   const entry = applicationEntry(app, scheme);
   if ((await readOwnFile(file)) === entry) return;
-  // The file is written last, so that the next start tries again if this fails. If xdg-mime is not installed, the file is
-  // still useful, because the desktop lists the application by it.
+  // The file is written last, so that the next start tries again if xdg-mime fails. If xdg-mime is not installed, the
+  // file is written anyway, because the desktop also lists the application by this file.
   await promisify(execFile)('xdg-mime', ['default', name, `x-scheme-handler/${scheme}`]).catch((error: unknown) => {
     if (!hasCode(error, 'ENOENT')) throw error;
   });

@@ -1,11 +1,15 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
-// The registry says which programs start at login and which program opens a link. Not tested on Windows.
+// Reads and writes the Windows registry, which contains the programs that start at login and the program for each kind
+// of link. Not tested on Windows.
 
 const run = promisify(execFile);
 
-/** Returns the output of `reg.exe` for a value, or null if there is none. Without a name, reads the key's default value. */
+/**
+ * Returns the output of `reg.exe` for the value `name` of a key, or null if there is none. Without a name, reads the
+ * key's default value.
+ */
 export async function readRegistry(key: string, name?: string): Promise<string | null> {
   const answer = await run('reg.exe', ['query', key, ...valueName(name)]).catch(() => null);
   return answer && answer.stdout;
@@ -23,7 +27,7 @@ function valueName(name?: string): string[] {
   return name === undefined ? ['/ve'] : ['/v', name];
 }
 
-/** Joins a program and its arguments, quoted so that Windows can split them again. */
+/** Joins a program and its arguments to a command line. Quotes them in the way in which Windows programs split it again. */
 export function windowsCommandLine(command: string[]): string {
   return command.map((item) => `"${item.replaceAll(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`).join(' ');
 }

@@ -1,6 +1,6 @@
 /**
- * Calls `act` after all of the page's own listeners, even if one of them has stopped the event. Does not call it if the
- * page has prevented the event's default action. So the page's own use of a key or a click comes first.
+ * Calls `act` after all of the page's own listeners, even if one of them has stopped the event. Does not call `act` if
+ * the page has prevented the event's default action. So the page can handle a key or a click itself.
  */
 export function afterPage<Type extends keyof WindowEventMap>(
   view: Window,
@@ -11,7 +11,7 @@ export function afterPage<Type extends keyof WindowEventMap>(
     if (!event.defaultPrevented) act(event);
   };
   const prepare = (event: WindowEventMap[Type]) => {
-    // Listeners run in the order in which they were added, so this one becomes the last.
+    // Adds the listener again at each event. Listeners run in the order in which they were added, so this one runs last.
     view.removeEventListener(type, actOnce);
     view.addEventListener(type, actOnce);
     for (const stop of ['stopPropagation', 'stopImmediatePropagation'] as const) {

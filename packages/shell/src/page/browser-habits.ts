@@ -13,7 +13,8 @@ export function dropBrowserHabits(report: (message: FromPage) => void, isDevelop
     afterPage(view, 'contextmenu', (event) => {
       if (!isDevelopment) event.preventDefault();
     });
-    // The browser would open a file or link that is dropped where the page does not take it. A field takes a link as text.
+    // Without this, the browser would open a dropped file or link wherever the page does not handle the drop. A text
+    // field may still receive a link as text.
     for (const type of ['dragover', 'drop'] as const) {
       afterPage(view, type, (event) => {
         const types = event.dataTransfer?.types ?? [];
@@ -25,7 +26,8 @@ export function dropBrowserHabits(report: (message: FromPage) => void, isDevelop
     }
   };
   dropIn(window);
-  // A frame's document has its own events. Documents of other sites cannot be accessed.
+  // Events inside a frame do not reach the page's listeners, so the frame's window gets its own. Frames from other
+  // sites cannot be accessed.
   const onLoad = ({ target }: Event) => {
     if (target instanceof HTMLIFrameElement && target.contentDocument?.defaultView)
       dropIn(target.contentDocument.defaultView);
@@ -33,7 +35,7 @@ export function dropBrowserHabits(report: (message: FromPage) => void, isDevelop
   document.addEventListener('load', onLoad, { capture: true });
 }
 
-/** Does not recognise a field inside a frame, because a frame has its own `Element` class. */
+/** Returns false for a field inside a frame, because a frame has its own `Element` class. */
 function isInField({ target }: Event): boolean {
   return target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null;
 }
@@ -44,7 +46,10 @@ function hasCommandKey({ ctrlKey, metaKey }: KeyboardEvent): boolean {
   return isMac ? metaKey : ctrlKey;
 }
 
-/** Shortcuts such as reload, new tab, print and task manager, but not those for editing text or of the system. */
+/**
+ * True for shortcuts such as reload, new tab, print and task manager. False for shortcuts that edit text or belong to
+ * the system.
+ */
 function isBrowserShortcut(event: KeyboardEvent): boolean {
   const { key, altKey, shiftKey } = event;
   if (altKey) return !isMac && /^(Home|[def])$/i.test(key);

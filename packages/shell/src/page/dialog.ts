@@ -1,22 +1,22 @@
-// The shell's own dialogs, drawn in the window's page. They are in the top layer and in a shadow root outside the page's
-// body, so that styles, keys and clicks of the page and of the dialogs do not affect each other.
+// The shell's own dialogs, which it draws into the window's page. They are in the browser's top layer and in a shadow
+// root outside the page's body, so that the page and the dialogs do not affect each other's styles, keys and clicks.
 
 export interface Dialog {
   role: 'dialog' | 'alertdialog';
   heading: string;
   content: HTMLElement[];
   buttons: HTMLButtonElement[];
-  /** Styles for the content. */
+  /** CSS for the dialog's content. */
   css?: string;
-  /** Gets the focus at first, and again after a click outside the controls. */
+  /** The element that has the focus at first, and again after a click outside the controls. */
   start?: HTMLElement;
-  /** Escape was pressed. */
+  /** Called when the person presses Escape. */
   onDismiss(): void;
-  /** Any other key was pressed. */
+  /** Called when the person presses any other key. */
   onKey(event: KeyboardEvent): void;
 }
 
-/** The last one is on top and receives the keys. */
+/** The last dialog of the list is on top and receives the keys. */
 const openDialogs: Dialog[] = [];
 
 /** Shows a dialog above everything else, until `answer` is called. */
@@ -40,7 +40,7 @@ export function openDialog<Answer>(build: (answer: (value: Answer) => void) => D
     );
     frame.setAttribute('aria-labelledby', 'heading');
     if (dialog.role === 'alertdialog') frame.setAttribute('aria-describedby', 'content');
-    // Light or dark as the page, or as the system if the page does not choose.
+    // Uses the page's light or dark colours, or the system's if the page has not chosen.
     const { colorScheme } = getComputedStyle(document.documentElement);
     frame.style.colorScheme = colorScheme === 'normal' ? 'light dark' : colorScheme;
 
@@ -63,8 +63,8 @@ export function openDialog<Answer>(build: (answer: (value: Answer) => void) => D
 }
 
 /**
- * From now on, an open dialog receives the keys instead of the page. Must be called before the page's scripts run, because
- * listeners of the window run in the order in which they were added.
+ * Makes an open dialog receive the keys instead of the page. Call this before the page's scripts run, because listeners
+ * of the window run in the order in which they were added.
  */
 export function giveKeysToDialogs(): void {
   window.addEventListener('keydown', onKeyDown, { capture: true });
@@ -74,15 +74,20 @@ function onKeyDown(event: KeyboardEvent): void {
   const dialog = openDialogs.at(-1);
   if (!dialog) return;
   event.stopImmediatePropagation();
-  // Otherwise the browser would also close the page's dialogs below, or several of ours at once.
+  // Prevents the browser from closing dialogs of the page or several of ours at one Escape. `onDismiss` closes only the
+  // top one.
   if (event.key === 'Escape') event.preventDefault();
   if (event.isComposing) return; // Enter and Escape belong to the input method
   if (event.key === 'Escape') dialog.onDismiss();
-  else if (event.key === 'Enter' && event.repeat) event.preventDefault(); // held since before the dialog opened
+  // Ignores an Enter key that was already down when the dialog opened.
+  else if (event.key === 'Enter' && event.repeat) event.preventDefault();
   else dialog.onKey(event);
 }
 
-/** They stay inside the dialog, because a page may close its menus at a click outside them. Keys are stopped earlier. */
+/**
+ * These events do not leave the dialog, because a page may close its menus at a click outside them. `onKeyDown` stops
+ * the keys earlier.
+ */
 const ownEvents = [
   'pointerdown',
   'mousedown',
@@ -106,7 +111,7 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
   return made;
 }
 
-/** A page can style the dialogs with four `--shell-` variables. Everything else is reset. */
+/** The dialogs' styles. A page can change them only with four variables that begin with `--shell-`. */
 const css = `
 :host { all: initial !important; }
 dialog {

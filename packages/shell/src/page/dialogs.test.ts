@@ -13,7 +13,10 @@ declare const shell: typeof import('./browser-habits.ts') &
   typeof import('./message-box.ts');
 declare const list: (folder: string) => Promise<FolderListing>;
 
-/** A page whose styles, modal dialog, focus trap and key listeners would disturb a dialog that is drawn in it. */
+/**
+ * A page whose styles, modal dialog, focus trap and key listeners would affect the shell's dialogs if these were not
+ * separate.
+ */
 const pages = {
   '/': `<!doctype html>
     <style>
@@ -70,7 +73,7 @@ afterEach(async () => {
 });
 afterAll(() => browser.close());
 
-/** Shows a box in the page. The returned function waits for its answer. */
+/** Shows a box in the page. The returned function waits until the box is answered, and returns the answer. */
 async function showBox(box: MessageBox): Promise<() => Promise<number>> {
   const shown = await page.evaluateHandle((asked) => ({ answer: shell.showMessageBox(asked) }), box);
   return () => shown.evaluate(({ answer }) => answer);
@@ -127,7 +130,7 @@ describe('showMessageBox', () => {
     await page.keyboard.press('Escape');
     expect(await openDialogs()).toBe(2);
     await page.keyboard.down('Enter');
-    await page.keyboard.down('Enter'); // still held, so it must not answer the next box
+    await page.keyboard.down('Enter'); // the repeated event of a key that is held down; it must not answer the next box
     await page.keyboard.up('Enter');
     expect(await openDialogs()).toBe(1);
     await page.keyboard.press('ArrowLeft');

@@ -8,14 +8,15 @@ export function watchFocus(report: (message: FromPage) => void): void {
   function look(): void {
     const hasFocus = document.hasFocus();
     if (hasFocus !== told) report({ kind: 'focus', hasFocus: (told = hasFocus) });
-    // While a frame inside the page has the focus, the window can lose it without an event in this document.
+    // While a frame inside the page has the focus, the window can lose the focus without an event in this document. So
+    // the state is checked again every half second.
     clearTimeout(nextLook);
     if (hasFocus && document.activeElement instanceof HTMLIFrameElement) nextLook = setTimeout(look, 500);
   }
 
   addEventListener('load', () => {
     report({ kind: 'loaded', hasFocus: (told = document.hasFocus()) });
-    // Waits, because no element has the focus for a moment while it moves from one to another.
+    // Checks a moment later, because no element has the focus while it moves from one element to another.
     addEventListener('focus', () => setTimeout(look));
     addEventListener('blur', () => setTimeout(look));
   });

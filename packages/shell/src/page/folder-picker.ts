@@ -2,9 +2,9 @@ import type { FolderListing } from '../types.ts';
 import { element, openDialog } from './dialog.ts';
 
 /**
- * Lets the person choose a folder. Returns null if none was chosen. `list` returns the content of a folder, which it
- * creates first if it is new. Its errors have messages for the person. The field always shows the folder that the button
- * 「選択」 would choose.
+ * Lets the person choose a folder, and returns its path, or null if none was chosen. `list` returns the content of a
+ * folder, and creates the folder first if `isNew` is set. If `list` fails, the picker shows the error's message. The
+ * text field always shows the folder that the button 「選択」 would choose.
  */
 export function showFolderPicker(
   title: string,
@@ -24,7 +24,7 @@ export function showFolderPicker(
     let shown: FolderListing | null = null;
     let latest = 0;
 
-    /** Returns null if the folder cannot be listed, or if the person has opened another one meanwhile. */
+    /** Lists a folder. Returns null if this fails, or if the person has opened another folder meanwhile. */
     async function look(folder: string, isNew = false): Promise<FolderListing | null> {
       const request = ++latest;
       const result = await list(folder, isNew).catch((error: Error) => error);
@@ -38,18 +38,18 @@ export function showFolderPicker(
       const listing = await look(folder, isNew);
       if (!listing) return;
       shown = listing;
-      if (path.value === before) show(listing.path); // otherwise the person has begun to type
+      if (path.value === before) show(listing.path); // if the text has changed, the person is typing and must not lose it
       parent.disabled = listing.parent === null;
       folders.replaceChildren(...listing.folders.map((name) => element('option', { textContent: name })));
     }
 
-    /** Writes the folder into the field. It exists, so 「新規作成」 is turned off until the person types another one. */
+    /** Writes an existing folder into the text field. Turns off the button 「新規作成」 until the person types another path. */
     function show(folder: string): void {
       path.value = folder;
       make.disabled = true;
     }
 
-    /** Selects a folder of the list. -1 selects the listed folder itself. */
+    /** Selects the folder with this index in the list. -1 selects the folder whose content is listed. */
     function mark(at: number): void {
       folders.selectedIndex = at;
       const name = shown?.folders[at];
@@ -63,7 +63,7 @@ export function showFolderPicker(
     };
     make.onclick = () => open(path.value, true);
     folders.onchange = () => mark(folders.selectedIndex);
-    folders.onclick = ({ target }) => target === folders && mark(-1); // a click outside the names
+    folders.onclick = ({ target }) => target === folders && mark(-1); // a click on the empty part of the list
     folders.ondblclick = ({ target }) => target !== folders && open(path.value);
     cancel.onclick = () => answer(null);
     choose.onclick = async () => {
@@ -84,7 +84,8 @@ export function showFolderPicker(
         const { key } = event;
         const isInList = folders.matches(':focus');
         if (key === 'Enter' && (isInList || path.matches(':focus'))) void open(path.value);
-        // The arrow keys also reach the listed folder itself, above the first name. The browser's own handling does not.
+        // The arrow keys can also move above the first name, to the folder whose content is listed. The browser's own
+        // handling of these keys cannot.
         const leaves = key === 'ArrowUp' && folders.selectedIndex === 0;
         const enters = key === 'ArrowDown' && folders.selectedIndex === -1;
         if (isInList && (leaves || enters)) {

@@ -1,4 +1,5 @@
-// Runs in every page of the application before the page's own scripts. See ../page-script-options.ts.
+// Runs in every page of the application, before the page's own scripts. ../page-script-options.ts describes how it is
+// built.
 import type { PageSetup } from '../page-script-options.ts';
 import { dropBrowserHabits } from './browser-habits.ts';
 import { giveKeysToDialogs } from './dialog.ts';
@@ -12,7 +13,7 @@ const { report, ...link } = openLink(shellPage.linkAddress, shellPage.ticket);
 shellPage.link = { ...link, versions: shellPage.versions };
 
 dropBrowserHabits(report, shellPage.isDevelopment);
-giveKeysToDialogs(); // after `dropBrowserHabits`, which then also works in dialogs
+giveKeysToDialogs(); // after `dropBrowserHabits`, so that the browser's shortcuts stay turned off while a dialog is open
 stayInside(report);
 watchFocus(report);
 
@@ -21,5 +22,5 @@ const reportDarkness = () => report({ kind: 'dark', isDark: darkness.matches });
 darkness.addEventListener('change', reportDarkness);
 reportDarkness();
 
-// Makes the browser ask whether the page may be closed. The shell answers, and the browser shows no question.
+// Makes the browser ask whether the page may be closed. The shell answers this question, so the person never sees it.
 addEventListener('beforeunload', (event) => event.preventDefault());

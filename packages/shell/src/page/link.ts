@@ -10,13 +10,14 @@ export interface OpenLink extends Omit<PageLink, 'versions'> {
 }
 
 /**
- * Opens the page's link to the main process. Messages that are sent earlier wait until it is open. It closes only when the
- * page is about to end. Open calls then neither resolve nor reject, so that the page shows no errors at a quit.
+ * Opens the page's link to the main process. Messages that are sent before it is open wait for it. The link closes only
+ * when the page is about to end. Calls without an answer then stay pending, so that the page shows no errors while the
+ * application quits.
  */
 export function openLink(address: string, ticket: string): OpenLink {
   const socket = new WebSocket(address, ['shell', ticket]);
   socket.binaryType = 'arraybuffer';
-  const sendFrame = socket.send.bind(socket); // bound now, because the page could replace `send` later
+  const sendFrame = socket.send.bind(socket); // stored now, because the page's scripts could replace `send` later
   const waiting: Frame[] = [];
   const calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const events = new Emitter<Record<string, unknown[]>>();
@@ -30,7 +31,7 @@ export function openLink(address: string, ticket: string): OpenLink {
     else if (socket.readyState === WebSocket.OPEN) for (const frame of frames) sendFrame(frame);
   }
 
-  /** `describe` creates the message with the call's id. */
+  /** Sends the message that `describe` creates for a new call id, and resolves with the answer. */
   function request(describe: (id: number) => FromPage, args: unknown[] = []): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = ++lastCall;
@@ -43,9 +44,9 @@ export function openLink(address: string, ticket: string): OpenLink {
     return request((id) => ({ kind: 'list-folder', id, path, isNew })) as Promise<FolderListing>; // the shell returns this type
   }
 
-  /** A failed saver reports its own error, and must not keep the page from ending. */
+  /** Runs all savers. If one fails, it reports its error itself, and the page can end anyway. */
   const saveAll = () => Promise.allSettled([...savers].map(({ save }) => save()));
-  addEventListener('pagehide', () => void saveAll()); // for a reload, which the shell notices too late
+  addEventListener('pagehide', () => void saveAll()); // at a reload, the shell cannot ask the page in time
 
   async function receive(message: ToPage, values: unknown[]): Promise<void> {
     switch (message.kind) {
@@ -99,11 +100,11 @@ export function openLink(address: string, ticket: string): OpenLink {
 }
 
 function isTooLarge(frame: Frame): boolean {
-  // A character takes up to three bytes.
+  // In UTF-8, a character of a string takes up to three bytes.
   return (typeof frame === 'string' ? frame.length * 3 : frame.byteLength) > largestFrame;
 }
 
-/** Throws at other values, because JSON would silently drop or change them. */
+/** Throws if a value is not plain data, because JSON would silently drop or change it. */
 function assertCopyable(args: unknown[]): void {
   for (const value of args) if (!(value instanceof Uint8Array)) assertPlain(value);
 }
@@ -116,13 +117,16 @@ function assertPlain(value: unknown): void {
   for (const item of Object.values(value)) assertPlain(item);
 }
 
-/** True for arrays and objects without a class. Does not compare with `Object.prototype`, which differs in each frame. */
+/**
+ * True for arrays and for objects without a class. Does not compare with `Object.prototype`, because each frame has
+ * another one.
+ */
 function isPlain(value: object): boolean {
   const prototype = Object.getPrototypeOf(value);
   return Array.isArray(value) || prototype === null || Object.getPrototypeOf(prototype) === null;
 }
 
-/** Waits until the page has a document in which a dialog can be drawn. */
+/** Resolves when the page has a document in which a dialog can be drawn. */
 async function hasContent(): Promise<void> {
   if (document.readyState !== 'loading') return;
   await new Promise((resolve) => document.addEventListener('DOMContentLoaded', resolve, { once: true }));

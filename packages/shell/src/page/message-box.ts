@@ -21,7 +21,7 @@ export function showMessageBox(box: MessageBox): Promise<number> {
       onDismiss: () => answer(cancelButton),
       onKey({ key }) {
         const at = buttons.findIndex((button) => button.matches(':focus'));
-        if (at === -1) return; // then the arrow keys scroll a long text
+        if (at === -1) return; // no button has the focus, so the arrow keys scroll the text
         if (key === 'ArrowRight' || key === 'ArrowDown') buttons[(at + 1) % buttons.length]?.focus();
         if (key === 'ArrowLeft' || key === 'ArrowUp') buttons.at(at - 1)?.focus();
       },

@@ -1,7 +1,10 @@
 import type { FromPage } from '../wire.ts';
 import { afterPage } from './after-page.ts';
 
-/** Keeps the page on its own site and lets it open no window. Reports such addresses to the main process instead. */
+/**
+ * Prevents the page from leaving its own site and from opening windows. Reports the refused addresses to the main
+ * process.
+ */
 export function stayInside(report: (message: FromPage) => void): void {
   const refuseWindow = (address: string) => {
     report({ kind: 'new-window', url: new URL(address, document.baseURI).href });

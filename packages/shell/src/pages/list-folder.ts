@@ -3,7 +3,10 @@ import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import type { FolderListing } from '../types.ts';
 
-/** For the folder picker. Creates the folder first if it is new. Its errors have messages that the picker can show. */
+/**
+ * Lists the folders inside `folder` for the folder picker. If `isNew` is set, creates `folder` first. The picker shows
+ * the messages of its errors.
+ */
 export async function listFolder(folder: string, isNew: boolean): Promise<FolderListing> {
   const path = resolve(homedir(), folder);
   if (isNew) {
@@ -22,7 +25,7 @@ export async function listFolder(folder: string, isNew: boolean): Promise<Folder
         ? stat(join(path, entry.name)).then(
             (target) => target.isDirectory(),
             () => false,
-          ) // a broken link
+          ) // a symbolic link whose target does not exist
         : entry.isDirectory(),
     ),
   );

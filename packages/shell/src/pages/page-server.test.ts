@@ -14,7 +14,7 @@ const folder = mkdtempSync(join(tmpdir(), 'page-server-'));
 const page = { connect: (link: { send(text: string): void }) => link.send('connected') };
 const findPage = (ticket: string) => (ticket === 'ticket' ? page : undefined);
 const server = new PageServer({ origin, pageOrigin: origin, pagesDir: join(folder, 'pages'), name: 'App' }, findPage);
-/** The headers that our own browser sends. */
+/** The headers of a request from the application's own browser. */
 const own = { host, cookie: `other=1; ${server.cookie.name}=${server.cookie.value}` };
 let port: number;
 

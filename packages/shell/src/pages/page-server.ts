@@ -7,11 +7,14 @@ import type { Duplex } from 'node:stream';
 import { WebSocketServer, type WebSocket } from 'ws';
 import { largestFrame } from '../wire.ts';
 
-/** The shortest path, because the browser titles a window by host and path until this page has loaded. */
+/**
+ * The path of the empty page with which a window opens. It is as short as possible, because the browser shows host and
+ * path as the window's title until this page has loaded.
+ */
 const blankPath = '/';
 const linkPath = '/~link';
 const linkProtocol = 'shell';
-/** The names of these files contain a hash of their content. */
+/** The path of files that never change, because their names contain a hash of their content. */
 const assetsPath = '/assets/';
 
 const contentTypes: Record<string, string> = {
@@ -31,9 +34,9 @@ const contentTypes: Record<string, string> = {
 };
 
 export interface PageServerOptions {
-  /** `http://<host>`: this server, as the browser sees it. */
+  /** This server's address in the browser, such as `http://app.localhost`. */
   origin: string;
-  /** The origin of the pages: this server, or a development server. */
+  /** The origin of the application's pages. Differs from `origin` if a development server serves them. */
   pageOrigin: string;
   pagesDir: string;
   icon?: string;
@@ -47,15 +50,16 @@ interface Reply {
   body?: string | Buffer;
 }
 
-/** A page that may have a link. */
+/** A page that waits for its WebSocket. */
 interface LinkedPage {
   connect(socket: WebSocket): void;
 }
 
 /**
- * Serves the pages and their WebSockets on loopback, where every local process and every site in any browser can send
- * requests. So a request needs the right host, because other names can be made to lead here, and the cookie that the shell
- * has given only to its own browser. A WebSocket also needs the pages' origin and its page's ticket.
+ * Serves the pages and their WebSockets on loopback. Every local process and every site in any browser can send
+ * requests there. So the server checks two things. The host must be its own, because a foreign host name can be made to
+ * lead to this machine. And the request needs the cookie that only the application's own browser has. A WebSocket also
+ * needs the pages' origin and the ticket of its page.
  */
 export class PageServer {
   readonly cookie = { name: 'key', value: randomBytes(24).toString('base64url') };
@@ -79,7 +83,7 @@ export class PageServer {
     this.#http.on('upgrade', (request, socket, head) => this.#openLink(request, socket, head));
   }
 
-  /** Returns the port. */
+  /** Returns the port on which the server listens. */
   async start(): Promise<number> {
     this.#http.listen(0, '127.0.0.1');
     await once(this.#http, 'listening');
@@ -95,10 +99,11 @@ export class PageServer {
   }
 
   #openLink(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    socket.on('error', () => {}); // the client has closed the connection; without a listener, this would end the process
+    // The client may close the connection at any time. Without this listener, the error would end the process.
+    socket.on('error', () => {});
     const { origin, pageOrigin } = this.#options;
     const ticket = request.headers['sec-websocket-protocol']?.split(/, */)[1] ?? '';
-    // The pages of a development server are another site, for which the browser does not send the cookie.
+    // A development server is another site, so the browser does not send our cookie with requests from its pages.
     const isKnown = pageOrigin === origin ? this.#isFromOurBrowser(request) : this.#isForUs(request);
     const page = this.#findPage(ticket);
     if (!isKnown || request.url !== linkPath || request.headers.origin !== pageOrigin || !page) {
@@ -109,11 +114,11 @@ export class PageServer {
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    // It fails only if the file cannot be read.
+    // `#reply` fails only if the file cannot be read.
     const { status, type, body } = await this.#reply(request).catch((): Reply => ({ status: 404 }));
     response.writeHead(status, {
       ...(type && { 'content-type': type }),
-      // With the files, the browser also stores their compiled code.
+      // Lets the browser keep files whose names contain a hash. With a script, it also keeps the compiled code.
       'cache-control':
         status === 200 && request.url?.startsWith(assetsPath) ? 'max-age=31536000, immutable' : 'no-cache',
       'cross-origin-resource-policy': 'same-origin',
@@ -128,9 +133,9 @@ export class PageServer {
     const pagesDir = resolve(this.#options.pagesDir);
     const { pathname } = new URL(request.url ?? '/', origin);
     const isBlank = pathname === blankPath;
-    // The browser uses the icon of a page for its window.
+    // The browser shows the icon of a page as the window's icon.
     const isIcon = pathname === '/favicon.ico' && icon !== undefined;
-    // No cookie needed, because the browser can open its first window before it has the cookie.
+    // The blank page and the icon need no cookie, because the browser can open its first window before it has the cookie.
     const isAllowed = isBlank || isIcon ? this.#isForUs(request) : this.#isFromOurBrowser(request);
     if (!isAllowed) return { status: 403 };
     if (request.method !== 'GET') return { status: 405 };

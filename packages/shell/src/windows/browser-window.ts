@@ -7,47 +7,47 @@ import type { Bounds, EditCommand, FileChoice, SchemeHandler, Size } from '../ty
 
 export interface BrowserWindowOptions {
   bounds: Partial<Bounds> & Size;
-  /** An empty page, light or dark. Its address differs for each window. */
+  /** The empty page that the window shows at first, light or dark. Each window has its own address for it. */
   blankPage: string;
-  /** Where all other pages come from. */
+  /** The origin of the application's own pages. */
   pageOrigin: string;
-  /** Runs in each page before its own scripts. */
+  /** A script that runs in each page before the page's own scripts. */
   script: string;
   schemes: Record<string, SchemeHandler>;
-  /** Asked when a person or the page wants to close the window. */
+  /** Called when a person or the page wants to close the window. Returns whether the window may close. */
   mayClose(): boolean;
 }
 
 interface WindowEvents {
-  /** The window is being moved, resized, minimised and the like. */
+  /** The window's place, size or state has changed. */
   report: [report: WindowReport];
-  /** There is a new page, or the page has changed its address. */
+  /** The window shows a new page, or the page has changed its address. */
   arrived: [url: string];
   painted: [];
   'load-failed': [reason: string];
   crashed: [];
-  /** The page tried to open an address outside the application. It stays. */
+  /** The page tried to open an address outside the application, which was prevented. */
   leaving: [url: string];
 }
 
-/** Runs the action as soon as the browser has the window. */
+/** Calls `act` immediately if the browser has the window, or else as soon as it does. */
 export type AskWindow = (act: (window: BrowserWindow) => unknown) => void;
 
-/** A window and its page in one run of the browser. */
+/** A window and its page in the browser. After a restart of the browser, the window gets another `BrowserWindow`. */
 export class BrowserWindow extends Emitter<WindowEvents> {
   readonly #browser: Browser;
   readonly #options: BrowserWindowOptions;
   readonly #opened: OpenedWindow;
   readonly #session: DevToolsSession;
   /**
-   * The browser asks a page for its consent before it closes the window, and also before it loads another page. Only in
-   * the second case, it announces a navigation first.
+   * The browser asks for consent with the same event before it closes the window and before it loads another page. This
+   * field tells them apart, because the browser announces only a navigation beforehand.
    */
   #navigation: 'none' | 'announced' | 'allowed' = 'none';
   #isClosing = false;
   #hasPage = false;
   #isNewPage = false;
-  /** The page whose scripts have not run yet. */
+  /** The loader id of a new page until its scripts have run. If loading stops before that, the page counts as failed. */
   #startingPage: string | undefined;
   #lastLoad: Promise<unknown> | undefined;
   #loadError = '';
@@ -72,7 +72,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     return this.#session.closed;
   }
 
-  /** Resolves when it can be moved, resized and the like. */
+  /** Resolves when the browser's id for the window is known, which the commands for moving and resizing need. */
   get isKnown(): Promise<unknown> {
     return this.#opened.report;
   }
@@ -83,10 +83,11 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     load.then(
       ({ errorText = '' }) => {
         this.#loadError = errorText;
-        // Escape stops a page that is still loading. The browser then shows no error, and the window stays blank.
+        // Escape stops a page that is still loading. The browser then shows no error but an empty window, so this is
+        // reported too.
         if (errorText === 'net::ERR_ABORTED' && this.#lastLoad === load) this.emit('load-failed', errorText);
       },
-      () => {}, // closed meanwhile
+      () => {}, // the window has closed meanwhile
     );
   }
 
@@ -122,12 +123,15 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     return (await this.#opened.report).tabs?.[0]?.id;
   }
 
-  /** Acts on the element that has the focus. */
+  /** Runs an editing command, such as copy, on the element that has the focus. */
   edit(command: EditCommand): void {
     this.#session.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Unidentified', commands: [command] });
   }
 
-  /** Each call waits for the previous one, because a person can press the key again while the tools still open. */
+  /**
+   * Opens or closes the developer tools. Each call waits for the previous one, because a person can press the key again
+   * while the tools are opening.
+   */
   toggleDevTools(): Promise<unknown> {
     return (this.#devTools = this.#devTools.then((open) => this.#toggleDevTools(open)));
   }
@@ -145,7 +149,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     return (await session.send('Target.openDevTools', { targetId: this.#opened.targetId })).targetId;
   }
 
-  /** Opens the browser's own dialog. Returns an empty list if it was cancelled. */
+  /** Lets the person choose files in the browser's own dialog. Returns an empty list if the person cancels. */
   async chooseFiles({ many = false, extensions = [] }: FileChoice): Promise<string[]> {
     const input = { type: 'file', hidden: true, multiple: many, accept: extensions.map((name) => `.${name}`).join() };
     const { result: list } = await this.#session.send('Runtime.evaluate', {
@@ -173,7 +177,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     return (await Promise.all(infos)).map(({ path }) => path);
   }
 
-  /** Closes the window without asking. */
+  /** Closes the window without asking whether it may close. */
   close(): void {
     this.#isClosing = true;
     this.#browser.session.tell('Target.closeTarget', { targetId: this.#opened.targetId });
@@ -181,7 +185,8 @@ export class BrowserWindow extends Emitter<WindowEvents> {
 
   async #start(): Promise<void> {
     const session = this.#session;
-    const isOurs = ({ frameId }: { frameId: string }) => frameId === this.#opened.targetId; // not to a frame inside it
+    // Returns false for events of a frame inside the page.
+    const isOurs = ({ frameId }: { frameId: string }) => frameId === this.#opened.targetId;
 
     session.on('Page.frameRequestedNavigation', (event) => {
       if (isOurs(event)) this.#navigation = 'announced';
@@ -191,8 +196,9 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     });
     session.on('Page.frameStoppedLoading', (event) => {
       if (!isOurs(event)) return;
-      this.#navigation = 'none'; // also if the navigation was cancelled
-      if (this.#isNewPage) session.tell('Page.resetNavigationHistory'); // so that no key or mouse button leads back
+      this.#navigation = 'none'; // loading has ended, or the navigation was cancelled
+      // Prevents the Back key or mouse button from leaving the new page.
+      if (this.#isNewPage) session.tell('Page.resetNavigationHistory');
       this.#isNewPage = false;
       if (this.#startingPage !== undefined) this.emit('load-failed', 'It was stopped before its scripts ran');
       this.#startingPage = undefined;
@@ -245,9 +251,10 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#hasPage = frame.unreachableUrl === undefined;
     if (!this.#hasPage) return this.emit('load-failed', this.#loadError || 'The page could not be loaded');
     this.#startingPage = frame.loaderId;
-    // The browser asks a page for its consent only if the person has clicked or typed in it. This counts as a click.
+    // The browser asks for consent only if the person has clicked or typed in the page. The evaluated expression counts
+    // as a click, so that the browser always asks.
     this.#session.tell('Runtime.evaluate', { expression: '0', userGesture: true });
-    // A new page starts without zoom. The call fails only if the page has gone meanwhile.
+    // The browser shows a new page without zoom, so the zoom is set again. This fails only if the page is gone.
     if (this.#zoom !== 1) this.setZoom(this.#zoom).catch(() => {});
     this.emit('arrived', frame.url + (frame.urlFragment ?? ''));
   }
@@ -274,7 +281,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
         body: Buffer.from(body ?? []).toString('base64'),
       });
     } catch {
-      // The handler failed, the body is too large or the page has gone: the page sees a failed request.
+      // The handler failed, the body is too large, or the page is gone. The page's request then fails too.
       this.#session.tell('Fetch.failRequest', { requestId, errorReason: 'Failed' });
     }
   }

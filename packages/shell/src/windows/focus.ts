@@ -2,11 +2,17 @@ interface Focusable {
   emit(event: 'focus', hasFocus: boolean): void;
 }
 
-/** Knows which window has the focus. In a headless browser every page reports the focus, so the latest report counts. */
+/**
+ * Stores which window has the focus. In a headless browser every page reports that it has the focus, so the latest
+ * report counts.
+ */
 export class Focus<Window extends Focusable> {
   holder: Window | null = null;
 
-  /** Tells the windows whose focus changes. Returns false if nothing changes. */
+  /**
+   * Stores a window's report, and emits `focus` in the windows that gain or lose the focus. Returns false if nothing
+   * changes.
+   */
   set(window: Window, hasFocus: boolean): boolean {
     const before = this.holder;
     if (hasFocus === (before === window)) return false;

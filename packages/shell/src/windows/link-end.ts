@@ -4,18 +4,24 @@ import type { WebSocket } from 'ws';
 import { MessageReader, writeMessage, type Frame, type FromPage, type ToPage } from '../wire.ts';
 
 type Question = Extract<ToPage, { kind: 'message-box' | 'pick-folder' | 'save' }>;
-/** A question before it has got its id. */
+/** A question without its id, which `ask` adds. */
 type WithoutId<Message> = Message extends unknown ? Omit<Message, 'id'> : never;
 
-/** What a page sends, except its answers to questions. The returned value answers a call. */
+/**
+ * A message from a page that `LinkEnd` does not handle itself. For a call, the returned value is sent to the page as
+ * the result.
+ */
 export type Received = Exclude<FromPage, { kind: 'answer' }>;
 
-/** In milliseconds. How long a page may take to save, including the calls that this needs. */
+/** In milliseconds. How long a page may take to save before it ends. */
 const saveLimit = 1500;
 
-/** The main process's end of a page's link. It outlives a reload: messages then wait for the new page. */
+/**
+ * The main process's side of the link to a page. It stays the same when the page reloads: messages then wait until the
+ * new page has connected.
+ */
 export class LinkEnd {
-  /** A secret that the shell gives only to this page. The page opens its link with it. */
+  /** A secret that the shell gives only to this page. The page must show it when it connects. */
   readonly ticket = randomBytes(24).toString('base64url');
   readonly #receive: (message: Received, values: unknown[]) => unknown;
   readonly #questions = new Map<number, (answer: unknown) => void>();
@@ -47,14 +53,14 @@ export class LinkEnd {
     else this.#waiting.push(...frames);
   }
 
-  /** Resolves with `undefined` if the page goes away first. */
+  /** Sends a question to the page and resolves with the answer, or with `undefined` if the page goes away first. */
   ask(question: WithoutId<Question>): Promise<unknown> {
     const id = ++this.#lastQuestion;
     this.send({ ...question, id });
     return new Promise((resolve) => this.#questions.set(id, resolve));
   }
 
-  /** To be called before the page ends. Resolves when the page has saved everything, or when that takes too long. */
+  /** Call this before the page ends. Resolves when the page has saved everything, or when that takes too long. */
   async settle(): Promise<void> {
     if (!this.#socket) return;
     const isDone = this.ask({ kind: 'save' }).then(() => Promise.all(this.#calls));
@@ -65,7 +71,7 @@ export class LinkEnd {
     return this.#questions.size > 0;
   }
 
-  /** The page is gone. Drops its open questions and the messages that wait for it. */
+  /** Call this when the page is gone. Ends the open questions and drops the messages that wait for the page. */
   drop(): void {
     this.#socket?.terminate();
     this.#socket = null;
@@ -83,12 +89,13 @@ export class LinkEnd {
       this.#calls.add(answer);
       const frames = await answer;
       this.#calls.delete(answer);
-      for (const frame of frames) socket.send(frame); // not `this.#socket`, because a new page may have the link by now
+      // Answers on the socket of the call, because `this.#socket` may belong to a new page by now.
+      for (const frame of frames) socket.send(frame);
     } else {
       try {
         await this.#receive(message, values);
       } catch (error) {
-        // The page waits for no answer, and its messages must not end this process.
+        // The page expects no answer to this message, so the error is only logged.
         console.error(`What a page told (${message.kind}) failed:`, error);
       }
     }

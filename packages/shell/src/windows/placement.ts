@@ -6,7 +6,7 @@ const sizeWithoutWish: Size = { width: 1200, height: 800 };
 /** In milliseconds. A window counts as at rest when it has not been moved or resized for this long. */
 const restAfter = 150;
 
-/** Knows a window's place, size and state without asking the browser, because the browser reports every change. */
+/** Stores a window's place, size and state. The browser reports every change, so it need not be asked. */
 export class Placement {
   readonly #ask: AskWindow;
   readonly #minimumSize: Size;
@@ -28,7 +28,10 @@ export class Placement {
     return { x: 0, y: 0, ...this.#bounds };
   }
 
-  /** The place when neither minimised nor maximised. The browser chooses the coordinates that are absent. */
+  /**
+   * The place that the window has when it is neither minimised nor maximised. If coordinates are absent, the browser
+   * chooses them.
+   */
   get normalBounds(): Partial<Bounds> & Size {
     return this.#normalBounds;
   }
@@ -45,7 +48,10 @@ export class Placement {
     this.#ask(async (window) => this.note(await window.change(change)));
   }
 
-  /** Reports arrive during a move and can be out of order, so `#onRest` asks for the final place. */
+  /**
+   * Stores a report from the browser. Reports during a move can arrive in the wrong order, so `#onRest` asks for the
+   * final place.
+   */
   note(report: WindowReport): void {
     this.#setFrom(report);
     clearTimeout(this.#restTimer);
@@ -69,8 +75,8 @@ export class Placement {
     if (report.state !== 'normal') return;
     this.#normalBounds = this.#bounds;
 
-    // The browser has no minimum size, so a window that is too small is enlarged here. This is tried only once, because
-    // some desktops do not allow it.
+    // The browser does not support a minimum size, so this code enlarges a window that is too small. It tries this only
+    // once for a size, because some desktops do not allow it.
     const wasTried = isSameSize(this.#tooSmall, this.#bounds);
     const allowed = atLeast(this.#minimumSize, this.#bounds);
     this.#tooSmall = isSameSize(allowed, this.#bounds) ? null : this.#bounds;

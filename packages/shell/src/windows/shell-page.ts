@@ -2,10 +2,13 @@ import type { EditCommand } from '../types.ts';
 import type { AskWindow } from './browser-window.ts';
 import type { LinkEnd } from './link-end.ts';
 
-/** The page of a window. The object and its id stay the same when the page reloads, crashes or loses its browser. */
+/**
+ * The page of a window. The object and its id stay the same when the page reloads or crashes, and when the browser
+ * restarts.
+ */
 export class ShellPage {
   readonly id: number;
-  /** For the shell. */
+  /** Only the shell uses it. The application calls `send`. */
   readonly link: LinkEnd;
   readonly #base: string;
   readonly #ask: AskWindow;
@@ -26,7 +29,7 @@ export class ShellPage {
     return this.#url;
   }
 
-  /** Whether events can be sent to the page. A page that is still loading receives them when its link opens. */
+  /** Whether events can be sent to the page. While a page is loading, they wait until its link is open. */
   get isReachable(): boolean {
     return this.#isReachable;
   }
@@ -35,7 +38,7 @@ export class ShellPage {
     return this.#zoom;
   }
 
-  /** Does nothing if the page is not reachable. */
+  /** Sends an event to the page. Does nothing if the page is not reachable. */
   send(channel: string, ...args: unknown[]): void {
     if (this.#isReachable) this.link.send({ kind: 'event', channel }, args);
   }
@@ -47,7 +50,7 @@ export class ShellPage {
     this.#ask((window) => window.load(url.href));
   }
 
-  /** Also brings back a page that crashed. */
+  /** Reloads the page, also after a crash. */
   reload(): void {
     this.#ask((window) => window.reload());
   }
@@ -57,7 +60,10 @@ export class ShellPage {
     this.#ask((window) => window.setZoom(factor));
   }
 
-  /** Asks the browser for the current factor, because a person can zoom there too. Changes wait for each other. */
+  /**
+   * Changes the zoom, starting from the browser's current factor, because a person can also zoom with the mouse wheel.
+   * Each change waits for the previous one.
+   */
   changeZoom(change: (factor: number) => number): void {
     this.#ask((window) => {
       const zoom = async () => window.setZoom((this.#zoom = change(await window.getZoom())));
@@ -65,7 +71,7 @@ export class ShellPage {
     });
   }
 
-  /** Acts on the element that has the focus. */
+  /** Runs an editing command, such as copy, on the element that has the focus. */
   edit(command: EditCommand): void {
     this.#ask((window) => window.edit(command));
   }
@@ -74,19 +80,19 @@ export class ShellPage {
     this.#ask((window) => window.toggleDevTools());
   }
 
-  /** For the window: the page has this address now. */
+  /** `ShellWindow` calls this when the page has got this address. */
   arrive(url: string): void {
     this.#url = url;
     this.#isReachable = true;
   }
 
-  /** For the window: the page crashed, failed to load or was closed. */
+  /** `ShellWindow` calls this when the page has crashed, failed to load or closed. */
   depart(): void {
     this.#isReachable = false;
     this.link.drop();
   }
 
-  /** For the window: the browser is gone. The next browser will show the same page. */
+  /** `ShellWindow` calls this when the browser has ended. The next browser will load the same page with the same zoom. */
   restore(): void {
     this.link.drop();
     this.#isReachable = true;

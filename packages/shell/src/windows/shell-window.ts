@@ -8,37 +8,43 @@ import { Placement } from './placement.ts';
 import { ShellPage } from './shell-page.ts';
 
 interface WindowEvents {
-  /** A person, the page or the application wants to close the window. It closes unless a listener cancels. */
+  /**
+   * A person, the page or the application wants to close the window. The window closes unless a listener calls
+   * `cancel`.
+   */
   'close-asked': [close: { cancel(): void }];
-  /** The first page has painted something. */
+  /** The window's first page has become visible. */
   painted: [];
   closed: [];
-  /** At each change, and when a page has loaded. */
+  /** The window has gained or lost the focus. Also emitted when a page has loaded. */
   focus: [hasFocus: boolean];
-  /** The page's process ended: `page.reload` brings it back. */
+  /** The page's process has ended. `page.reload` loads the page again. */
   crashed: [];
   'load-failed': [reason: string];
-  /** The page wanted to go to an address outside the application. It stays. */
+  /** The page tried to open an address outside the application, which was prevented. */
   leaving: [url: string];
-  /** The page wanted a new window. It gets none. */
+  /** The page tried to open a window, which was prevented. */
   'new-window': [url: string];
 }
 
 export interface WindowSurroundings {
   focus: Focus<ShellWindow>;
-  /** Addresses of pages are relative to it. */
+  /** The address to which the pages' addresses are relative. */
   pageBase: string;
   receive(window: ShellWindow, message: Received, values: unknown[]): unknown;
 }
 
-/** A window of the application. The object stays the same when the browser dies and a new browser shows the window. */
+/** A window of the application. The object stays the same when the browser ends and a new browser shows the window. */
 export class ShellWindow extends Emitter<WindowEvents> {
   readonly page: ShellPage;
   readonly #placement: Placement;
   readonly #focus: Focus<ShellWindow>;
   #isClosed = false;
   #hasPainted = false;
-  /** Null until the browser has the window, and again when the browser has died. */
+  /**
+   * The window in the running browser. Null until the browser has opened the window, and again after the browser has
+   * ended.
+   */
   #inBrowser: BrowserWindow | null = null;
   #waiting: ((window: BrowserWindow) => unknown)[] = [];
 
@@ -56,7 +62,7 @@ export class ShellWindow extends Emitter<WindowEvents> {
     return this.#placement.bounds;
   }
 
-  /** Where it is when it is neither minimised nor maximised. */
+  /** The place that the window has when it is neither minimised nor maximised. */
   get normalBounds(): Bounds {
     return { ...this.bounds, ...this.#placement.normalBounds };
   }
@@ -73,14 +79,15 @@ export class ShellWindow extends Emitter<WindowEvents> {
     return this.#focus.holder === this;
   }
 
-  /** Also brings it back when it is minimised. */
+  /** Gives the window the focus. Restores a minimised window first. */
   focus(): void {
     const { state, stateBeforeMinimizing } = this.#placement;
     const change = { focused: true, ...(state === 'minimized' && { state: stateBeforeMinimizing }) };
     this.#ask(async (window) => {
       const report = await window.change(change);
       this.#placement.note(report);
-      if (report.focused) this.#focus.set(this, true); // a headless browser does not tell the page
+      // The page usually reports its focus itself, but not in a headless browser.
+      if (report.focused) this.#focus.set(this, true);
     });
   }
 
@@ -92,7 +99,7 @@ export class ShellWindow extends Emitter<WindowEvents> {
     this.#placement.change({ state: this.state === 'maximized' ? 'normal' : 'maximized' });
   }
 
-  /** Asks first, unless the page has crashed or failed to load. */
+  /** Asks the `close-asked` listeners before closing, unless the page has crashed or failed to load. */
   close(): void {
     if (!this.page.isReachable || this.#mayClose()) this.destroy();
   }
@@ -105,13 +112,13 @@ export class ShellWindow extends Emitter<WindowEvents> {
     });
   }
 
-  /** For the shell. */
+  /** Only for `Shell.chooseFiles`, which brings the window to the front first. */
   async chooseFiles(choice: FileChoice): Promise<string[]> {
     // The page can go away while the dialog is open.
     return (await this.#inBrowser?.chooseFiles(choice).catch(() => [])) ?? [];
   }
 
-  /** For the shell: opens the window in this run of the browser. */
+  /** The shell calls this to open the window in a new run of the browser. */
   async appear(browser: Browser, options: Omit<BrowserWindowOptions, 'bounds' | 'mayClose'>): Promise<void> {
     const window = await BrowserWindow.open(browser, {
       ...options,
@@ -137,12 +144,13 @@ export class ShellWindow extends Emitter<WindowEvents> {
     void window.closed.then(() => this.end());
 
     this.#inBrowser = window;
-    this.#placement.change({}); // to learn where it is
+    this.#placement.change({}); // an empty change, whose answer contains the window's place
     for (const act of this.#waiting.splice(0)) this.#ask(act);
-    await Promise.race([window.closed, window.isKnown]); // fails if the helper extension cannot find the window
+    // `isKnown` rejects if the helper extension cannot find the window.
+    await Promise.race([window.closed, window.isKnown]);
   }
 
-  /** For the shell: the browser is gone. The next browser will show the window as it was. */
+  /** The shell calls this when the browser has ended. The next browser will show the window in the same place and state. */
   loseBrowser(): void {
     const { state } = this;
     this.#inBrowser = null;
@@ -151,7 +159,7 @@ export class ShellWindow extends Emitter<WindowEvents> {
     if (state !== 'normal') this.#placement.change({ state });
   }
 
-  /** For the shell: the window is closed. */
+  /** The shell and the browser's window call this when the window has closed. Emits `closed` once. */
   end(): void {
     if (this.#isClosed) return;
     this.#isClosed = true;
@@ -170,7 +178,7 @@ export class ShellWindow extends Emitter<WindowEvents> {
   #ask(act: (window: BrowserWindow) => unknown): void {
     const window = this.#inBrowser;
     if (!window) this.#waiting.push(act);
-    // An action fails if the window closes meanwhile. It is not needed then.
+    // An action fails if the window closes meanwhile. The failure is ignored, because the action is not needed any more.
     else (async () => act(window))().catch(() => {});
   }
 }
