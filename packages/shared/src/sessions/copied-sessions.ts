@@ -6,8 +6,8 @@ import { toStoredHeader } from './header.ts';
 import { listSessions } from './session-list.ts';
 
 /**
- * Whether two paths lead to the same session. They can, because a workspace may be listed twice: by its folder and by a
- * link to it.
+ * Whether two paths lead to the same session. This happens if a workspace is listed twice, by its folder and by a
+ * symbolic link to the folder.
  */
 export function isSameSession(path: string, otherPath: string): boolean {
   const [one, other] = [path, otherPath].map((each) => statSync(each, { throwIfNoEntry: false }));
@@ -15,8 +15,9 @@ export function isSameSession(path: string, otherPath: string): boolean {
 }
 
 /**
- * Gives the sessions of a copied workspace new ids, because the original is open too. Each copy also starts a new
- * conversation with the model, so that its messages do not appear in the original's.
+ * Gives sessions of a copied workspace new ids, because two sessions with the same id cannot be open at the same time.
+ * Each copy also starts a new conversation with the model, so that its messages do not appear in the original's
+ * conversation.
  */
 export function renewSessionIds(workspaceRoot: string, ids: readonly string[], isTaken: (id: string) => boolean): void {
   const sessions = listSessions(workspaceRoot);
@@ -36,8 +37,8 @@ function changeHeader(file: string, newId?: string, newParentId?: string): void 
   const header = toStoredHeader(safeJsonParse(content.toString('utf8', 0, end < 0 ? undefined : end)));
   if (newId) header.id = newId;
   if (newParentId) header.parentSessionId = newParentId;
-  // The agent runtime does not know this new id. It starts a new conversation, and receives the earlier messages as
-  // text.
+  // `sdkSessionId` names the conversation that the agent runtime has stored. The runtime does not know the new id, so
+  // it starts a new conversation and receives the earlier messages as text.
   if (newId && header.sdkSessionId) header.sdkSessionId = randomUUID();
   const messages = end < 0 ? Buffer.alloc(0) : content.subarray(end);
   atomicWriteFileSync(file, Buffer.concat([Buffer.from(JSON.stringify(header)), messages]));

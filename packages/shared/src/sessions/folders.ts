@@ -12,14 +12,14 @@ import { sanitizeSessionId } from './ids.ts';
 export const SESSION_FILE = 'session.jsonl';
 
 /**
- * The session file while it is being written. Its name differs for each instance, because two may write at the same
- * time.
+ * The name under which a session file is written before it replaces the old one. Each instance of the application uses
+ * another name, because two instances may write the same session at the same time.
  */
 export const TEMPORARY_SESSION_FILE = `session.jsonl.${shortHash(`${hostname()} ${CONFIG_DIR}`)}.tmp`;
 
 /**
- * Identifies this instance among those that share a workspace. It stays the same after a restart, and when the computer
- * gets another name in another network.
+ * Returns an id for this instance of the application, which distinguishes it from others that use the same workspace.
+ * The id stays the same after a restart, and when the computer's name changes with the network.
  */
 export function getInstanceId(): string {
   const folder = ensureInstanceDir();
@@ -68,7 +68,8 @@ export function removeSessionDir(workspaceRoot: string, sessionId: string): void
   try {
     remove();
   } catch {
-    // A running write has just created a file there. It cannot do so again, because this call blocks its next step.
+    // Deleting fails if a running write creates a file in the folder at the same moment. The second try succeeds,
+    // because the write cannot continue before this synchronous function returns.
     remove();
   }
 }
@@ -81,6 +82,6 @@ export function listPlanFileNames(workspaceRoot: string, sessionId: string): str
   try {
     return readdirSync(getSessionPlansPath(workspaceRoot, sessionId)).filter((name) => name.endsWith('.md'));
   } catch {
-    return []; // no folder, no plans
+    return []; // the folder does not exist yet
   }
 }

@@ -11,8 +11,8 @@ import { dropMentions } from '../mentions/index.ts';
 import { cutText, expandPath, toPortablePath } from '../utils/index.ts';
 import { permissionMode, thinkingLevel } from '../validation/index.ts';
 
-// The first line of a session file. It holds everything that the session list shows, so that the list never has to read
-// a conversation.
+// The header is the first line of a session file. It contains everything that the session list shows, so that the list
+// never has to read a conversation.
 
 /** A header as it is stored: paths begin with "~", and old files have the status in `todoState`. */
 export interface StoredHeader extends SessionHeader {
@@ -36,7 +36,7 @@ const isRecordWith =
 
 // Hand-written checks, because every start reads thousands of headers, and a schema would double the time.
 
-/** In the order in which they are written. */
+/** The types of the fields. The header contains the fields in this order. */
 const PERSISTENT_FIELDS: Record<keyof SessionPersistentFields, Check> = {
   id: isText,
   workspaceRootPath: isText,
@@ -93,8 +93,8 @@ const HEADER_FIELDS: Record<keyof StoredHeader, Check> = {
 const headerChecks = Object.entries(HEADER_FIELDS);
 
 /**
- * Checks a parsed first line and returns the same object. Damaged fields are removed or get an empty value, so that the
- * session stays usable. Throws only if the id is missing.
+ * Checks the parsed first line of a session file and returns the same object. Removes damaged fields or gives them an
+ * empty value, so that the session stays usable. Throws only if the id is missing.
  */
 export function toStoredHeader(value: unknown): StoredHeader {
   if (!isHeader(value)) throw new Error('Not a session header');
@@ -113,7 +113,7 @@ function isHeader(value: unknown): value is StoredHeader {
   return true;
 }
 
-/** The session's working directory. If it lies in the workspace and the workspace has moved, the path is adapted. */
+/** Returns the session's working directory. If the workspace was moved, a directory inside it is found in the new place. */
 export function findWorkingDirectory(
   session: Pick<StoredHeader, 'workingDirectory' | 'workspaceRootPath'>,
   workspaceRoot: string,
@@ -125,7 +125,7 @@ export function findWorkingDirectory(
   return isMoved ? join(workspaceRoot, relative(storedRoot, folder)) : folder;
 }
 
-/** The persistent fields that have a value, in the order of the header. */
+/** Returns the persistent fields that have a value, in the order in which the header contains them. */
 export function pickSessionFields(session: SessionPersistentFields): SessionPersistentFields;
 export function pickSessionFields(session: SessionPersistentFields): Partial<SessionPersistentFields> {
   const fields: Partial<SessionPersistentFields> = {};
@@ -158,25 +158,25 @@ export function noTokensUsed(): TokenUsage {
 
 const PREVIEW_LENGTH = 150;
 
-/** The start of the user's first message, without tags and mentions. */
+/** Returns the start of the user's first message, without tags and mentions. */
 export function extractPreview(messages: readonly StoredMessage[]): string | undefined {
   const content = messages.find(({ type }) => type === 'user')?.content ?? '';
   const words = dropMentions(withoutTags(content))
     .trim()
-    // Limits the number of words, because the text may be a long pasted log.
+    // Splits off only the first words, because the text may be a long pasted log.
     .split(/\s+/, PREVIEW_LENGTH)
     .join(' ');
   return cutText(words, PREVIEW_LENGTH) || undefined;
 }
 
-/** Removes the tags, and the edit requests with their content. */
+/** Removes all tags. Removes edit requests together with their content. */
 export function withoutTags(text: string): string {
   return text.replace(/<edit_request>[^]*?(<\/edit_request>|$)/g, dropClosed).replace(/<[^>]+(>|$)/g, dropClosed);
 }
 
 /**
- * Keeps a match that has no closing part. The patterns match such text up to its end, because otherwise a long text
- * with many "<" would be searched again from each of them.
+ * Keeps a tag that is never closed. The patterns match such a tag up to the end of the text. If they failed instead,
+ * each "<" in a long text would start another search through the rest of the text.
  */
 function dropClosed(match: string, end: string): string {
   return end ? '' : match;

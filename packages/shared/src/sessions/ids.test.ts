@@ -3,7 +3,10 @@ import { generateUniqueSessionId, validateSessionId } from './ids.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
-/** Contains every id that does not match `free`. The tests cannot list ids, because the words are random. */
+/**
+ * A set of ids in use: all except those that match `free`. A list of ids is not possible, because their words are
+ * random.
+ */
 class AllBut extends Set<string> {
   readonly #free: RegExp;
   constructor(free: RegExp) {

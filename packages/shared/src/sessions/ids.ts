@@ -8,9 +8,9 @@ import { ADJECTIVES, NOUNS } from './words.ts';
 
 export const SESSION_ID_PATTERN = /^[A-Za-z0-9_-]+$/;
 
-/** The highest number that is appended to a pair of words. */
+/** The highest number that is appended to an id if its words are already in use, as in 261221-brave-harbor-99. */
 const MAX_NUMBER = 99;
-/** How many pairs of words are tried. */
+/** How many pairs of words are tried before the id gets random digits. */
 const MAX_SLUGS = 100;
 
 export function generateSessionId(workspaceRoot: string): string {
@@ -32,7 +32,7 @@ export function generateUniqueSessionId(existingIds: Iterable<string>, date = ne
     .slice(0, 4)}`;
 }
 
-/** The local date as YYMMDD. */
+/** Returns the local date as YYMMDD, such as 261221. */
 export function generateDatePrefix(date = new Date()): string {
   return [date.getFullYear() % 100, date.getMonth() + 1, date.getDate()]
     .map((part) => String(part).padStart(2, '0'))
@@ -54,7 +54,7 @@ export function validateSessionId(id: unknown): asserts id is string {
   if (!SESSION_ID_PATTERN.test(id)) throw new Error('Security Error: Invalid session ID format');
 }
 
-/** Returns the last part if the id is a path. */
+/** Returns only the last part if the id is a path, such as "x" for "../x". */
 export function sanitizeSessionId(id: unknown): string {
   return typeof id === 'string' ? basename(id) : '';
 }

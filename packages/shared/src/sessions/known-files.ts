@@ -2,12 +2,12 @@ import { statSync } from 'node:fs';
 import type { SessionPersistentFields } from '@zorva-agent/core';
 import { getSessionFilePath } from './folders.ts';
 
-// Another instance, or another computer through a synced folder, may write the same session file. This module remembers
-// the file's state when this process last read or wrote it. Comparing shows whether others have written the file since,
-// and which fields have been changed here.
+// Another instance of the application may write the same session file, also on another computer through a synced
+// folder. This module remembers the file as this process last read or wrote it. A comparison with the present file
+// shows whether others have written it since, and which fields have changed in this process.
 
 export interface KnownFile {
-  /** Changes with every write. */
+  /** A text that differs after every write of the file. */
   stamp: string;
   fields: Partial<SessionPersistentFields>;
 }
@@ -18,24 +18,27 @@ export function getKnownFile(workspaceRoot: string, sessionId: string): KnownFil
   return knownFiles.get(getSessionFilePath(workspaceRoot, sessionId));
 }
 
-/** Call this only if the running session has everything that is in the file. */
+/** Remembers the file as known. Call this only if the running session contains everything that is in the file. */
 export function rememberFile(workspaceRoot: string, sessionId: string, known: KnownFile): void {
   knownFiles.set(getSessionFilePath(workspaceRoot, sessionId), known);
 }
 
-/** Undefined if the file does not exist. Renaming a file does not change its stamp. */
+/** Returns the file's stamp, or undefined if the file does not exist. Renaming a file does not change its stamp. */
 export function readStamp(file: string): string | undefined {
   const stats = statSync(file, { throwIfNoEntry: false });
   return stats && `${stats.ino} ${stats.size} ${stats.mtimeMs}`;
 }
 
-/** Also true for a file that this process has never read or written. */
+/** Whether others have written the file since this process last read or wrote it. True if this process never did. */
 export function isWrittenByOthers(workspaceRoot: string, sessionId: string): boolean {
   const stamp = readStamp(getSessionFilePath(workspaceRoot, sessionId));
   return stamp !== undefined && stamp !== getKnownFile(workspaceRoot, sessionId)?.stamp;
 }
 
-/** False for a file that this process has never read or written, and for a missing file. */
+/**
+ * Whether others have changed a file that this process has read or written before. False if this process never did, or
+ * if the file is missing.
+ */
 export function isChangedByOthers(workspaceRoot: string, sessionId: string): boolean {
   return getKnownFile(workspaceRoot, sessionId) !== undefined && isWrittenByOthers(workspaceRoot, sessionId);
 }

@@ -157,7 +157,8 @@ async function write(id) {
   }
 }
 
-// Keeps the only worker thread busy, so that a step of a write can still run after the exit handler.
+// Keeps the only thread for file operations busy. A step of a write then starts late, so it can run even after the exit
+// handler has written the file.
 function keepThreadBusy() {
   pbkdf2('a', 'b', 100_000, 32, 'sha256', keepThreadBusy);
 }
@@ -218,8 +219,8 @@ function messagesOf(count: number): StoredMessage[] {
 }
 
 /**
- * Mounts a small disk for the workspace and fills it. Where mounting is not allowed, a folder blocks the temporary
- * file.
+ * Makes every write of the session fail. Mounts a small disk for the workspace and fills it. Where mounting is not
+ * allowed, creates a folder in the place of the temporary file. Returns a function that lets writes succeed again.
  */
 function fillDisk(): () => void {
   const session = readFileSync(getSessionFilePath(workspace, id));

@@ -13,29 +13,30 @@ import { assertReadWhole, formatSessionFile, loadSession } from './session-file.
 const log = createLogger('sessions');
 
 /**
- * A change is on the disk within half a second, including the write itself. A killed process loses no more than that.
+ * The delay before a change is written. Together with the write itself, a change is on the disk within half a second,
+ * so a killed process loses no more than that.
  */
 const DELAY_MS = 400;
 /**
- * After a write, a session waits for this multiple of the time that it took to build its text. So writing takes at most
- * a tenth of the time, also for a very long conversation.
+ * After a write, a session rests for this multiple of the time that the process needed to prepare the file's content.
+ * So writing takes at most a tenth of the process's time, even for a very long conversation.
  */
 const REST_FACTOR = 20;
 const RETRY_MS = 5000;
 const FLUSH_ALL_LIMIT_MS = 10_000;
-/** How often a write is tried while others keep writing the same file. */
+/** How often a write is tried if others write the same file at the same time. */
 const MAX_TRIES = 5;
 
 /**
  * Writes sessions that change many times a second. Each write contains the whole session with all changes so far. The
- * queue keeps a session until that version or a newer one is on the disk.
+ * queue keeps a session until its newest version is on the disk.
  */
 export class SessionPersistenceQueue {
   /** Called once for each version that cannot be written. The queue tries again later. */
   onFailure?: (sessionId: string, error: unknown) => void;
   /**
-   * Called when others have changed the session's file since it was last read or written here. Returns the version to
-   * write instead, which includes their changes.
+   * Called before a write if others have changed the session's file since this process last read or wrote it. Returns
+   * the version to write instead, which includes the others' changes.
    */
   onChangedByOthers?: (session: StoredSession) => StoredSession;
   /**
@@ -43,16 +44,16 @@ export class SessionPersistenceQueue {
    * workspace has sessions with the same ids.
    */
   readonly #unsaved = new Map<string, StoredSession>();
-  /** For the sessions that wait to be written. */
+  /** The timers of the sessions that wait to be written, by the session's folder. */
   readonly #timers = new Map<string, { timer: NodeJS.Timeout; due: number }>();
-  /** The time from which a session may be written again. `flush` does not wait for it. */
+  /** The time until which a session rests after a write, by the session's folder. `flush` ignores it. */
   readonly #restsUntil = new Map<string, number>();
   readonly #writes = new Map<string, Promise<void>>();
   readonly #failed = new WeakSet<StoredSession>();
 
   /**
-   * Takes a complete session. The caller must not change it afterwards. `messages` can be a getter, which is called
-   * when the session is written.
+   * Adds a complete session to the queue. The caller must not change the object afterwards. `messages` can be a getter,
+   * which is called when the session is written.
    */
   enqueue(session: StoredSession): void {
     try {
@@ -67,7 +68,10 @@ export class SessionPersistenceQueue {
     this.#flushAfter(Math.max(DELAY_MS, rest), folder);
   }
 
-  /** Writes the session now if it is waiting. Rejects if the write fails, and the queue then tries again later. */
+  /**
+   * Writes the session immediately if it has unsaved changes. Rejects if the write fails. The queue then tries again
+   * later.
+   */
   flush(sessionId: string, workspaceRoot: string): Promise<void> {
     return this.#flush(getSessionPath(workspaceRoot, sessionId));
   }
@@ -134,7 +138,8 @@ export class SessionPersistenceQueue {
     try {
       const start = performance.now();
       const written = this.#writeWithChangesByOthers(folder, session);
-      // Measures only the time that blocks this process, so that a slow disk does not delay a short session.
+      // Measures only how long preparing the content blocks this process. The time of the disk does not count, so that
+      // a slow disk does not delay short sessions.
       const now = performance.now();
       this.#restsUntil.set(folder, now + (now - start) * REST_FACTOR);
       await written;
@@ -168,7 +173,7 @@ export class SessionPersistenceQueue {
     return (isChanged && this.onChangedByOthers?.(session)) || session;
   }
 
-  /** Keeps an existing timer if it ends earlier. */
+  /** Writes the session after the delay, or earlier if an existing timer ends before that. */
   #flushAfter(delay: number, folder: string): void {
     const due = performance.now() + delay;
     if ((this.#timers.get(folder)?.due ?? Infinity) <= due) return;
@@ -182,16 +187,16 @@ export class SessionPersistenceQueue {
   }
 }
 
-/** All session files are written through this queue. */
+/** The queue through which all session files are written. */
 export const sessionPersistenceQueue = new SessionPersistenceQueue();
 
-/** Writes a complete session without delay. Also resolves if the write fails, because the queue then tries again. */
+/** Writes a complete session immediately. Resolves even if the write fails, because the queue then tries again. */
 export async function saveSession(session: StoredSession): Promise<void> {
   sessionPersistenceQueue.enqueue(session);
   await sessionPersistenceQueue.flush(session.id, session.workspaceRootPath).catch(isReported);
 }
 
-/** Returns the newest version of a session, from the queue or the disk. Null if neither has one. */
+/** Returns the newest version of a session, from the queue or the disk, or null if the session does not exist. */
 export function loadNewestSession(workspaceRoot: string, sessionId: string): StoredSession | null {
   return sessionPersistenceQueue.unsavedCopy(sessionId, workspaceRoot) ?? loadSession(workspaceRoot, sessionId);
 }
@@ -207,7 +212,9 @@ export async function updateStoredSession(
 ): Promise<boolean> {
   const newest = loadNewestSession(workspaceRoot, sessionId);
   if (!newest) return false;
-  // Copies the fields, because a version in the queue may share its values with the running session.
+  // Copies the fields before changing them, because a version in the queue may share its objects with the running
+  // session.
+
   const { messages, ...fields } = newest;
   const session = { ...structuredClone(fields), messages: [...messages] };
   change(session);
@@ -219,7 +226,10 @@ class ChangedMeanwhile extends Error {
   override readonly message = 'Others have written the file at the same time';
 }
 
-/** Throws if the file no longer has the given stamp, because it then contains changes that the session may lack. */
+/**
+ * Writes the session's file. Throws if another program has written the file since its stamp was `stampBefore`, because
+ * the write would then delete that program's changes.
+ */
 async function writeSession(session: StoredSession, stampBefore: string | undefined): Promise<void> {
   // Creates the folders before the first `await`, so that a session that is deleted during the write stays deleted.
   const { file, content, remember } = prepareWrite(session);
@@ -237,7 +247,8 @@ async function writeSession(session: StoredSession, stampBefore: string | undefi
 
 function writeSessionSync(session: StoredSession): void {
   const { folder, file, content, remember } = prepareWrite(session);
-  // A running asynchronous write could still rename its older version over the file, so its temporary file is deleted.
+  // Deletes the temporary file of a running asynchronous write. That write could otherwise replace the file with its
+  // older version afterwards.
   rmSync(join(folder, TEMPORARY_SESSION_FILE), { force: true });
   atomicWriteFileSync(file, content, { readOld: assertReadWhole, beforeReplacing: remember });
 }
@@ -254,8 +265,8 @@ function prepareWrite({ ...session }: StoredSession) {
 }
 
 /**
- * Throws if the drive of a stored session is gone. Otherwise the write would create the folder in the empty mount
- * point.
+ * Throws if the drive with the session's workspace is gone. Otherwise the write would create the workspace's folder on
+ * another disk, in the empty mount point.
  */
 function assertWorkspaceThere({ id, workspaceRootPath }: StoredSession): void {
   const folder = getWorkspaceSessionsPath(workspaceRootPath);

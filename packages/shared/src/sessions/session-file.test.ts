@@ -17,7 +17,7 @@ afterAll(() => rmSync(root, { recursive: true }));
 
 const id = '261221-brave-otter';
 
-/** Writes the session's file. `change` can modify its text first. */
+/** Writes the session's file and returns its path. `change` can modify the text before it is written. */
 function store(session: StoredSession, change = (text: string) => text): string {
   const file = getSessionFilePath(session.workspaceRootPath, session.id);
   mkdirSync(dirname(file), { recursive: true });

@@ -16,25 +16,28 @@ const log = createLogger('sessions');
 
 // A session file has one JSON record per line: first the header, then the messages.
 
-/** Replaces the path of the session's folder in the file, because the folder may be moved. */
+/**
+ * Stands for the path of the session's folder in the session file, so that the file stays valid when the folder is
+ * moved.
+ */
 export const SESSION_PATH_TOKEN = '{{SESSION_PATH}}';
 
 const LINE_FEED = 10;
 
-/** Files in which a line could not be read. */
+/** The files that contained unreadable lines when they were last read. */
 const damagedFiles = new Set<string>();
 
-/** One buffer for all headers, because the session list reads thousands of them. */
+/** A buffer that is used again for every header, because the session list reads thousands of them. */
 const fileStart = Buffer.alloc(8192);
 
-/** Null if the file is missing or cannot be read. */
+/** Returns null if the file is missing or cannot be read. */
 export function loadSession(workspaceRoot: string, sessionId: string): StoredSession | null {
   const file = getSessionFilePath(workspaceRoot, sessionId);
   const read = () => (existsSync(file) ? readSessionJsonl(file) : null);
   const session = perf.measureSync('session.loadSession', read, { sessionId });
   if (!session) return null;
-  // The file of a moved or copied session still has the old id and folder. With these it would be saved in the old
-  // place.
+  // The file of a moved or copied session still contains the old id and workspace. With them, the session would be
+  // saved in the old place, so the present ones replace them.
   const workingDirectory = findWorkingDirectory(session, workspaceRoot);
   return { ...session, id: sessionId, workspaceRootPath: workspaceRoot, workingDirectory };
 }
@@ -74,16 +77,16 @@ export function readSessionJsonl(file: string): StoredSession | null {
 }
 
 /**
- * Call this before you replace the file. Throws once if some of its lines could not be read, because these would be
- * lost.
+ * Call this before you replace the file. If some of its lines could not be read, replacing it would lose them, so this
+ * function throws once.
  */
 export function assertReadWhole(file: string): void {
   if (damagedFiles.delete(file)) throw new Error('Some of its lines could not be read');
 }
 
 /**
- * The content of a session file. Each line is encoded separately, because joining a long conversation to one string
- * first takes several times as long.
+ * Returns the content of a session file. Converts each line to bytes separately, because joining a long conversation to
+ * one string first takes several times as long.
  */
 export function formatSessionFile(session: StoredSession, sessionFolder: string): Buffer {
   const messages = session.messages.filter(({ isIntermediate }) => !isIntermediate);
@@ -103,7 +106,7 @@ export function expandSessionPath(line: string, sessionFolder: string): string {
   return line.replaceAll(SESSION_PATH_TOKEN, () => inJson(normalizePath(sessionFolder)));
 }
 
-/** Leaves out empty lines. */
+/** Splits the file into lines, without the empty ones. */
 function splitLines(bytes: Buffer): string[] {
   const lines: string[] = [];
   for (let start = 0, end; start < bytes.length; start = end + 1) {
@@ -146,13 +149,16 @@ function parseMessage(line: string, folder: string): StoredMessage | null {
     const message: unknown = JSON.parse(expandSessionPath(line, folder));
     if (isStoredMessage(message)) return message;
   } catch {
-    // Logged below, together with lines that are JSON but not a message.
+    // The line is not JSON. The code below logs it, as it does for a line that is JSON but not a message.
   }
   log.debug('Skipping corrupted message line (truncated?):', line.slice(0, 100));
   return null;
 }
 
-/** Checks only the fields that every message has. Only this application writes the others. */
+/**
+ * Checks only the fields that every message has. The other fields need no check, because only this application writes
+ * them.
+ */
 function isStoredMessage(value: unknown): value is StoredMessage {
   return (
     isRecord(value) &&
@@ -162,7 +168,7 @@ function isStoredMessage(value: unknown): value is StoredMessage {
   );
 }
 
-/** The text as it is written inside the quotes of a JSON string. */
+/** Returns the text as JSON writes it between the quotes of a string, such as `C:\\a` for `C:\a`. */
 function inJson(text: string): string {
   return JSON.stringify(text).slice(1, -1);
 }

@@ -12,11 +12,12 @@ import { readLongSessionHeader, readSessionHeader } from './session-file.ts';
 
 // Lists the sessions of a workspace. It reads only the first line of each file, because there may be thousands.
 
-/** Includes archived and hidden sessions. The most recently written one comes first. */
+/** Returns all sessions, including archived and hidden ones. The most recently written one comes first. */
 export function listSessions(workspaceRoot: string): SessionMetadata[] {
   const span = perf.span('session.listSessions');
   const folder = getWorkspaceSessionsPath(workspaceRoot);
-  // Leaves out folders whose name is not an id, such as a backup. They could be neither saved nor deleted as a session.
+  // Leaves out folders whose name is not a session id, such as a backup, because they could not be saved or deleted as
+  // a session.
   const ids = listFolders(folder).filter((name) => SESSION_ID_PATTERN.test(name));
   span.mark('readdir');
   const sessions = ids.length > 0 ? readSessions(workspaceRoot, ids) : [];
@@ -40,9 +41,10 @@ function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
     const header = readSessionHeader(file) ?? readLongSessionHeader(file);
     if (!header) return [];
     const workingDirectory = findWorkingDirectory(header, workspaceRoot);
-    // Changes the header itself, because copying thousands of them takes as long as reading them.
+    // Adds the fields to the header object itself, because copying thousands of headers takes as long as reading them.
     const session: SessionMetadata = Object.assign(header, {
-      // From the path, because the file in a copied folder still has the id and workspace of the original.
+      // The id and the workspace come from the path, because the file in a copied folder still contains those of the
+      // original.
       id,
       workspaceRootPath: workspaceRoot,
       // Keeps a status that the workspace no longer has, because it may be added again.
@@ -56,7 +58,7 @@ function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
   });
 }
 
-/** A getter, because counting takes as long as reading the header, and few callers need the number. */
+/** Counts the session's plans only when a caller reads the field, because counting takes as long as reading the header. */
 const planCount = {
   enumerable: true,
   get(this: SessionMetadata) {
@@ -69,8 +71,8 @@ const cleanedWorkspaces = new Set<string>();
 const SESSIONS_AT_ONCE = 500;
 
 /**
- * Deletes files that were being written when the application last ended. Runs once per process and workspace, in the
- * background, because every session folder has to be checked.
+ * Deletes temporary files that remain from writes that the end of the application interrupted. Runs in the background
+ * and once per process and workspace, because it has to check every session folder.
  */
 async function removeLeftovers(workspaceRoot: string, ids: string[], listed: ReadonlySet<string>): Promise<void> {
   if (cleanedWorkspaces.has(workspaceRoot)) return;
@@ -82,7 +84,7 @@ async function removeLeftovers(workspaceRoot: string, ids: string[], listed: Rea
     // Checks first, because most folders have no such file, and a failing `unlink` takes many times as long.
     if (!existsSync(file) && listed.has(id)) continue;
     if (sessionPersistenceQueue.isWriting(id, workspaceRoot)) continue;
-    // Ignores a failure: the file only takes up space, and the session's next write replaces it.
+    // Ignores a failure, because the file only takes up space, and the session's next write replaces it.
     await unlink(file).catch(() => {});
     if (!listed.has(id) && !sessionPersistenceQueue.unsavedCopy(id, workspaceRoot))
       removeEmptyFolders(`${folder}/${id}`);
@@ -90,8 +92,8 @@ async function removeLeftovers(workspaceRoot: string, ids: string[], listed: Rea
 }
 
 /**
- * Deletes the folder of a session that was being created or deleted when the application ended. Keeps it if it contains
- * a file.
+ * Deletes the folder of a session that was being created or deleted when the application ended. Keeps the folder if it
+ * contains a file.
  */
 function removeEmptyFolders(folder: string): void {
   try {

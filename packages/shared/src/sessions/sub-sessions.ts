@@ -1,10 +1,11 @@
 import type { SessionFamily, SessionMetadata } from '@zorva-agent/core';
 import { listSessions } from './session-list.ts';
 
-// A session can have sub-sessions. A sub-session cannot.
+// A session can have sub-sessions, but a sub-session cannot have any itself.
 
 /**
- * The parent and the other sub-sessions of a sub-session. Null for a session without a parent, or whose parent is gone.
+ * Returns a sub-session together with its parent and the parent's other sub-sessions. Returns null if the session is
+ * not a sub-session, or if its parent no longer exists.
  */
 export function getSessionFamily(workspaceRoot: string, sessionId: string): SessionFamily | null {
   const sessions = listSessions(workspaceRoot);
@@ -29,7 +30,7 @@ export function siblingsOf(self: SessionMetadata | undefined, sessions: readonly
   return childrenOf(self.parentSessionId, sessions).filter(({ id }) => id !== self.id);
 }
 
-/** Sorts by the order that the user has set, or by creation time if there is none. */
+/** Sorts sub-sessions by the order that the user has set, or by creation time if the user has set none. */
 export function sortSiblings(sessions: SessionMetadata[]): SessionMetadata[] {
   const isOrdered = sessions.some(({ siblingOrder }) => siblingOrder !== undefined);
   const place = ({ siblingOrder = Number.MAX_VALUE, createdAt }: SessionMetadata) =>

@@ -4,13 +4,13 @@ import { atomicWriteFileSync, firstFreeName, isEntryName } from '../../utils/ind
 import { ensureSessionDir, getSessionPlansPath, listPlanFileNames } from '../folders.ts';
 import { SESSION_ID_PATTERN } from '../ids.ts';
 
-// A session's plans are Markdown files. Agents write such files too, in any format.
+// A session's plans are Markdown files. Agents write such files too, in any format, so reading accepts any text.
 
 export interface PlanRecord {
   id: string;
   title: string;
   state: PlanState;
-  /** The section "Summary" of the file. */
+  /** The text of the section "Summary". */
   context: string;
   steps: PlanStep[];
   refinementHistory?: { round: number; feedback: string; questions?: string[] }[];
@@ -31,10 +31,10 @@ export interface PlanStep {
 }
 
 export interface PlanFileInfo {
-  /** Without ".md", like all names in this module. */
+  /** The file's name without ".md". All functions of this module use names in this form. */
   name: string;
   path: string;
-  /** 0 if the file has just been deleted. */
+  /** 0 if the file was deleted while the list was being created. */
   modifiedAt: number;
 }
 
@@ -54,7 +54,7 @@ export function getMostRecentPlanFile(workspaceRoot: string, sessionId: string):
   return listPlanFiles(workspaceRoot, sessionId)[0] ?? null;
 }
 
-/** Returns the path of the file. Without a name, the file is named after the date and the title. */
+/** Writes a plan and returns the path of its file. Without a name, the file is named after the date and the title. */
 export function savePlanToFile(workspaceRoot: string, sessionId: string, plan: PlanRecord, name?: string): string {
   const folder = getSessionPlansPath(workspaceRoot, sessionId);
   const path = planFile(workspaceRoot, sessionId, name ?? generatePlanFileName(plan, folder));
@@ -79,7 +79,7 @@ export function loadPlanFromPath(path: string): PlanRecord | null {
   return parsePlanFromMarkdown(text, withoutEnding(basename(path)) || 'unknown');
 }
 
-/** Returns whether the file existed. */
+/** Returns false if the file does not exist. */
 export function deletePlanFile(workspaceRoot: string, sessionId: string, name: string): boolean {
   const path = planFile(workspaceRoot, sessionId, name);
   if (!path || !existsSync(path)) return false;
@@ -117,7 +117,10 @@ export function formatPlanAsMarkdown(plan: PlanRecord): string {
   ].join('\n');
 }
 
-/** Accepts any text: missing parts get a default. Does not read times, tools and the refinement history. */
+/**
+ * Reads a plan from any text. Parts that are missing get a default. Times, tools and the refinement history are not
+ * read.
+ */
 export function parsePlanFromMarkdown(text: string, id: string): PlanRecord {
   const lines = text.split(/\r?\n/);
   const afterFirst = (start: string) =>
@@ -170,7 +173,7 @@ function parseSteps(lines: string[]): PlanStep[] {
     }));
 }
 
-/** Null if the id or the name would lead out of the session's folder. */
+/** Returns the path of the plan's file, or null if the id or the name would lead out of the session's folder. */
 function planFile(workspaceRoot: string, sessionId: string, name: string): string | null {
   if (!SESSION_ID_PATTERN.test(sessionId) || !isEntryName(name)) return null;
   return join(getSessionPlansPath(workspaceRoot, sessionId), `${name}.md`);
@@ -190,7 +193,7 @@ function toFileNamePart(text: string): string {
   return firstCharacters(name, 40).replace(/-$/, '');
 }
 
-/** Counts code points, so that no emoji is cut in half. */
+/** Returns the first characters. Counts code points, so that no emoji is cut in half. */
 function firstCharacters(text: string, count: number): string {
   return [...text].slice(0, count).join('');
 }

@@ -24,7 +24,7 @@ export function listInboxSessions(workspaceRoot: string): SessionMetadata[] {
   return listActiveSessionsOf(workspaceRoot, 'open');
 }
 
-/** Returns the number of deleted sessions. */
+/** Deletes sessions that were archived more than `retentionDays` ago. Returns their number. */
 export function deleteOldArchivedSessions(workspaceRoot: string, retentionDays: number): number {
   const oldestKept = Date.now() - retentionDays * 86_400_000;
   return listArchivedSessions(workspaceRoot)

@@ -7,11 +7,11 @@ import { loadNewestSession, saveSession, sessionPersistenceQueue, updateStoredSe
 
 const log = createLogger('sessions');
 
-// Creates, changes and deletes single sessions. Changing a session that does not exist does nothing.
+// Creates, changes and deletes single sessions. The functions that change a session do nothing if it does not exist.
 
 export type NewSessionFields = Omit<SessionPersistentFields, 'id' | 'workspaceRootPath' | 'createdAt' | 'lastUsedAt'>;
 
-/** Creates the folder before the first `await`, so that sessions created at the same time get different ids. */
+/** Creates the session's folder before the first `await`, so that a call at the same time chooses another id. */
 export async function createSession(
   workspaceRoot: string,
   fields: NewSessionFields = {},
@@ -49,7 +49,7 @@ export async function getOrCreateSessionById(
 export function deleteSession(workspaceRoot: string, sessionId: string): boolean {
   try {
     validateSessionId(sessionId);
-    // A waiting write would create the folder again.
+    // Cancels a waiting write, which would create the folder again.
     sessionPersistenceQueue.cancel(sessionId, workspaceRoot);
     removeSessionDir(workspaceRoot, sessionId);
     return true;
@@ -78,8 +78,8 @@ export type SessionMetadataUpdate = Partial<
 >;
 
 /**
- * Sets the given fields. A field that is given as undefined is cleared if it is in `clearableFields`, and otherwise
- * ignored.
+ * Sets the given fields. A field with the value undefined is cleared if it is in `clearableFields`, and ignored if it
+ * is not.
  */
 export async function updateSessionMetadata(
   workspaceRoot: string,
@@ -118,7 +118,7 @@ export function unarchiveSession(workspaceRoot: string, sessionId: string): Prom
   return updateSessionMetadata(workspaceRoot, sessionId, { isArchived: false, archivedAt: undefined });
 }
 
-/** The agent runtime finds its stored conversation by this id. */
+/** Stores the id by which the agent runtime finds its own copy of the conversation. */
 export async function updateSessionSdkId(
   workspaceRoot: string,
   sessionId: string,
@@ -127,7 +127,7 @@ export async function updateSessionSdkId(
   await updateStoredSession(workspaceRoot, sessionId, (session) => void Object.assign(session, { sdkSessionId }));
 }
 
-/** Also makes the next message start a new conversation with the agent. */
+/** Deletes the messages. The next message then starts a new conversation with the agent. */
 export async function clearSessionMessages(workspaceRoot: string, sessionId: string): Promise<void> {
   await updateStoredSession(workspaceRoot, sessionId, (session) => {
     session.messages = [];

@@ -4,7 +4,10 @@ import { listSessions } from '../session-list.ts';
 import { childrenOf, findSession, getSessionFamily, siblingsOf } from '../sub-sessions.ts';
 import { archiveSession, createSession, deleteSession, unarchiveSession, type NewSessionFields } from './storage.ts';
 
-/** Inherits the working directory, permission mode, sources and model of the parent, unless `fields` has them. */
+/**
+ * Creates a sub-session. It gets the working directory, permission mode, sources and model of the parent, unless
+ * `fields` contains them.
+ */
 export async function createSubSession(
   workspaceRoot: string,
   parentSessionId: string,
@@ -26,7 +29,7 @@ export function hasChildren(workspaceRoot: string, sessionId: string): boolean {
   return getChildSessions(workspaceRoot, sessionId).length > 0;
 }
 
-/** Also null if the parent has been deleted. */
+/** Returns null if the session has no parent, or if the parent has been deleted. */
 export function getParentSession(workspaceRoot: string, sessionId: string): SessionMetadata | null {
   return getSessionFamily(workspaceRoot, sessionId)?.parent ?? null;
 }
@@ -36,7 +39,10 @@ export function getSiblingsSessions(workspaceRoot: string, sessionId: string): S
   return siblingsOf(findSession(sessionId, sessions), sessions);
 }
 
-/** Each session gets its index in the list as its place. An empty id leaves that place free. */
+/**
+ * Stores the order of sub-sessions. Each session gets its index in the list as `siblingOrder`. An empty id leaves its
+ * index unused.
+ */
 export async function updateSiblingOrder(workspaceRoot: string, orderedSessionIds: readonly string[]): Promise<void> {
   const changes = orderedSessionIds.map(async (id, siblingOrder) => {
     if (id) await updateStoredSession(workspaceRoot, id, (session) => void Object.assign(session, { siblingOrder }));
@@ -44,7 +50,7 @@ export async function updateSiblingOrder(workspaceRoot: string, orderedSessionId
   await Promise.all(changes);
 }
 
-// These functions include the sub-sessions. They return the number of changed sessions.
+// These functions change a session together with its sub-sessions. They return the number of changed sessions.
 
 export async function archiveSessionCascade(workspaceRoot: string, sessionId: string): Promise<number> {
   const family = getFamilyIds(workspaceRoot, sessionId);
@@ -70,7 +76,7 @@ export async function unarchiveSessionCascade(
   return archived.length + 1;
 }
 
-/** The sub-sessions first, then the session itself. */
+/** Returns the ids of the sub-sessions, followed by the session's own id. */
 function getFamilyIds(workspaceRoot: string, sessionId: string): string[] {
   return [...getChildSessions(workspaceRoot, sessionId).map(({ id }) => id), sessionId];
 }
