@@ -6,11 +6,11 @@ export interface ActionDefinition {
   defaultHotkey: string;
   category: string;
   scope?: 'global' | 'session-list' | 'chat' | 'sidebar';
-  /** Also works while the focus is in a text field. */
+  /** The hotkey also works while a text field has the focus. */
   inputSafe?: boolean;
-  /** Also works while a dialog covers the window, because it changes nothing behind the dialog. */
+  /** The hotkey also works while a dialog covers the window. Set only for actions that change nothing behind the dialog. */
   dialogSafe?: boolean;
-  /** Runs again and again while the key is held down. Other actions run once. */
+  /** The action runs repeatedly while the key is held down. Without this, it runs once. */
   repeats?: boolean;
 }
 

@@ -2,7 +2,7 @@ import { isMac } from '@/lib/platform.ts';
 
 type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>;
 
-/** The positions of the keys on an American keyboard. */
+/** The `code` of each key that types this character on an American keyboard. */
 const CODES: Partial<Record<string, string>> = {
   '[': 'BracketLeft',
   ']': 'BracketRight',
@@ -47,8 +47,8 @@ export function formatHotkeyDisplay(hotkey: string): string {
 }
 
 /**
- * Compares the typed character, because keyboards differ: on a Japanese one "[" is at the place of the American "]".
- * Compares the position only if the key types no ASCII character.
+ * Compares the typed character and not the position of the key, because keyboards differ: a Japanese one has "[" at
+ * another place than an American one. Compares the position only if the key types no ASCII character.
  */
 function matchesKey({ key, code }: KeyPress, wanted: string): boolean {
   if (/^[!-~]$/.test(key)) return key.toLowerCase() === wanted;

@@ -10,7 +10,7 @@ const [ActionContext, useActionRegistry] = createRequiredContext<ActionRegistry>
 
 export { useActionRegistry };
 
-/** Handles every key before the elements of the page receive it. */
+/** Runs the actions of hotkeys. It receives every key before the elements of the page do. */
 export function ActionRegistryProvider({ children }: { children: ReactNode }) {
   const [registry] = useState(createActionRegistry);
   useEffect(() => {
@@ -20,7 +20,10 @@ export function ActionRegistryProvider({ children }: { children: ReactNode }) {
   return <ActionContext value={registry}>{children}</ActionContext>;
 }
 
-/** Registers the handler of an action while the component is mounted. It always uses the values of the last render. */
+/**
+ * Registers a handler for an action while the component is mounted. The handler always sees the values of the latest
+ * render.
+ */
 export function useAction(actionId: ActionId, handler: () => unknown, options?: { enabled?: () => boolean }): void {
   const registry = useActionRegistry();
   const run = useEffectEvent(handler);

@@ -50,7 +50,7 @@ test('actions do not run behind an open dialog, but they do behind a popover', (
   document.body.append(layer);
   expect(press({ key: 'n', ctrlKey: true })).toBeNull();
   expect(press({ key: 'q', ctrlKey: true })).toBe('app.quit');
-  layer.dataset.state = 'closed'; // while it fades out
+  layer.dataset.state = 'closed'; // the state of a dialog that is fading out
   expect(press({ key: 'n', ctrlKey: true })).toBe('app.newChat');
   layer.dataset.state = 'open';
   layer.toggleAttribute('data-radix-popper-content-wrapper');

@@ -11,7 +11,7 @@ export interface ActionHandler {
 
 export type ActionRegistry = ReturnType<typeof createActionRegistry>;
 
-/** Stores the handlers of the actions. If an action has several, the first enabled one runs. */
+/** Stores the handlers of the actions. If an action has several handlers, the first enabled one runs. */
 export function createActionRegistry() {
   const handlers = new Set<ActionHandler>();
   const findHandler = (id: ActionId) =>
@@ -19,16 +19,16 @@ export function createActionRegistry() {
   let lastKey: KeyboardEvent | undefined;
 
   return {
-    /** Returns a function that removes the handler. */
+    /** Adds a handler. Returns a function that removes it. */
     register(handler: ActionHandler): () => void {
       handlers.add(handler);
       return () => void handlers.delete(handler);
     },
 
-    /** For buttons and menu entries that run the same action as a hotkey. */
+    /** Runs an action without its hotkey, for buttons and menu entries. */
     execute: (id: ActionId): void => findHandler(id)?.(),
 
-    /** Runs the action of a key. Other keys reach the page unchanged. */
+    /** Runs the action whose hotkey was pressed. All other keys reach the page unchanged. */
     dispatch(event: KeyboardEvent): void {
       if (isComposing(event) || event.key === 'Shift') return;
       const isWalkingBack = continuesWalkBack(lastKey, event);
@@ -50,8 +50,9 @@ export function createActionRegistry() {
 }
 
 /**
- * After Shift+Tab has moved the focus, the next Shift+Tab moves it too. Otherwise it could switch a chat to Execute by
- * accident.
+ * Whether the user is moving the focus backwards with Shift+Tab. After one Shift+Tab has moved the focus, the next one
+ * must move it too. It could otherwise reach the action that switches the permission mode, and switch a chat to Execute
+ * by accident.
  */
 function continuesWalkBack(before: KeyboardEvent | undefined, event: KeyboardEvent): boolean {
   if (!before || before.defaultPrevented || event.target === document.body) return false;

@@ -13,13 +13,13 @@ export const llmConnectionsAtom = atom<LlmConnectionWithStatus[]>([]);
 export const showConnectionIconsAtom = storedAtom(KEYS.showConnectionIcons, z.boolean(), true);
 
 showConnectionIconsAtom.onMount = (set) => {
-  // Follows changes made in other windows.
+  // Reads the stored value again when another window changes it.
   const follow = ({ key }: StorageEvent) => key?.endsWith(KEYS.showConnectionIcons) && set((stored) => stored);
   window.addEventListener('storage', follow);
   return () => window.removeEventListener('storage', follow);
 };
 
-/** Keeps the old list if it cannot be loaded. */
+/** Loads the list of connections. If this fails, the old list stays. */
 export async function refreshLlmConnections(): Promise<void> {
   try {
     store.set(llmConnectionsAtom, await window.appBridge.listLlmConnectionsWithStatus());
@@ -28,7 +28,7 @@ export async function refreshLlmConnections(): Promise<void> {
   }
 }
 
-/** Shows a warning when a window opens and the default connection or the credential file cannot be used. */
+/** Shows a warning if the default connection or the credential file cannot be used. Called when a window opens. */
 export async function reportCredentialIssue(): Promise<void> {
   try {
     const [issue] = (await window.appBridge.getCredentialHealth()).issues;

@@ -8,7 +8,7 @@ import type { FileAttachment } from '../../shared/types.ts';
 import { getSessionMeta } from './sessions.ts';
 import { store } from './store.ts';
 
-/** A message that has not been sent yet. Only its text is stored on the disk. */
+/** A message that the user has not sent yet. Its text is stored on the disk, but its attachments are not. */
 export interface Draft {
   text: string;
   attachments: FileAttachment[];
@@ -17,7 +17,10 @@ export interface Draft {
 const EMPTY_DRAFT: Draft = { text: '', attachments: [] };
 const POPOVER = 'edit ';
 
-/** The key is the id of a session or an edit popover. Do not set these atoms directly, but use the functions below. */
+/**
+ * The drafts by the id of a session or an edit popover. Do not set these atoms directly, but use the functions below,
+ * which also save the draft.
+ */
 export const draftAtomFamily = atomFamily((id: string) =>
   atom(
     isOfPopover(id) ? { ...EMPTY_DRAFT, text: storage.get(storage.KEYS.unsentForm, z.string(), '', id) } : EMPTY_DRAFT,
@@ -25,30 +28,38 @@ export const draftAtomFamily = atomFamily((id: string) =>
 );
 
 /**
- * The texts that each session is sending. They stay in the stored draft, before its text, until the main process
- * accepts them.
+ * The texts that each session is sending. Until the main process accepts such a text, the stored draft begins with it,
+ * so that a crash does not lose it.
  */
 const beingSent = new Map<string, string[]>();
-/** The sessions whose drafts have changed since the stored drafts were requested. */
+/**
+ * The sessions whose drafts have changed since this window requested the stored drafts. The stored ones are older, so
+ * they must not replace these.
+ */
 const typedIn = new Set<string>();
 /** Sends each change of a session's draft to the other windows, so that all windows show the same draft. */
 let otherWindows: BroadcastChannel | undefined;
 
 type SharedChange = [sessionId: string, change: Partial<Draft>];
 
-/** Call this once, when the window starts. */
+/** Starts the exchange of drafts with other windows. Call this once, when the window starts. */
 export function shareDrafts(): void {
   otherWindows = new BroadcastChannel('drafts');
   otherWindows.addEventListener('message', ({ data: [id, change] }: MessageEvent<SharedChange>) => {
     if (!getSessionMeta(id)) return;
     typedIn.add(id);
     store.set(draftAtomFamily(id), (draft) => ({ ...draft, ...change }));
-    // The other window stores the draft without the text that this window is sending, so this window stores it again.
+    // The other window stores its draft without the text that this window is sending, so this window must store both
+    // again.
+
     if (beingSent.has(id)) saveSoon(subjectOf(id), () => save(id));
   });
 }
 
-/** An edit popover creates its session only when a message is sent. Until then, its draft has this id. */
+/**
+ * The id of an edit popover's draft. The popover has no session until a message is sent, so its draft cannot have a
+ * session's id.
+ */
 export const popoverDraftId = (popover: string) => `${POPOVER}${popover}`;
 const isOfPopover = (id: string) => id.startsWith(POPOVER);
 
@@ -74,8 +85,8 @@ export function setDraftText(id: string, text: string): void {
 }
 
 /**
- * Returns the draft and clears it, because it is being sent. Other windows keep attachments that this window does not
- * have.
+ * Returns the draft for sending and clears it in all windows. If this window has no attachments, other windows keep
+ * theirs, because those are not being sent.
  */
 export function takeDraft(id: string): Draft {
   const draft = store.get(draftAtomFamily(id));
@@ -84,18 +95,23 @@ export function takeDraft(id: string): Draft {
   return draft;
 }
 
-/** Call this when the main process has accepted a message from any window. Removes its text from the stored draft. */
+/**
+ * Removes the text of a message from the stored draft. Call this when the main process has accepted the message, from
+ * this or another window.
+ */
 export function forgetSentText(id: string, text: string): void {
   if (stopSending(id, text)) {
-    // Saves with a delay, because the message may not be on the disk yet. Otherwise a crash could lose both.
+    // Saves with a delay, because the accepted message may not be on the disk yet. A crash could otherwise lose both
+    // the message and the draft.
     saveSoon(subjectOf(id), () => save(id));
   } else if (!typedIn.has(id) && getDraft(id).trim() === text.trim()) {
-    // This window loaded the stored draft while another window was sending it.
+    // This window has loaded the stored draft while another window was sending it, so the draft still contains the sent
+    // text.
     store.set(draftAtomFamily(id), (draft) => ({ ...draft, text: '' }));
   }
 }
 
-/** Restores a message that could not be sent. Text that was typed since then comes after it. */
+/** Puts a message that could not be sent back into the draft, before any text that the user has typed since. */
 export function restoreDraft(id: string, unsent: Draft): void {
   stopSending(id, unsent.text);
   updateDraft(id, ({ text, attachments }) => ({
@@ -104,14 +120,14 @@ export function restoreDraft(id: string, unsent: Draft): void {
   }));
 }
 
-/** Loads the stored drafts. Skips those in which the user has typed in the meantime. */
+/** Loads the stored drafts. A draft that has changed since the request keeps its newer text. */
 export async function loadDrafts(): Promise<void> {
   typedIn.clear();
-  beingSent.clear(); // belongs to the previous workspace, whose events this window no longer receives
+  beingSent.clear(); // the texts belong to the previous workspace, whose events this window no longer receives
   try {
     const stored = new Map(Object.entries(await window.appBridge.getAllDrafts()));
     for (const id of new Set([...stored.keys(), ...draftAtomFamily.getParams()])) {
-      // The text may come from a link.
+      // Removes hidden characters, because a link may have set the text.
       const text = withoutHidden(stored.get(id) ?? '');
       if (typedIn.has(id) || isWaiting(subjectOf(id)) || text === getDraft(id)) continue;
       store.set(draftAtomFamily(id), (draft) => ({ ...draft, text }));
@@ -131,7 +147,7 @@ export function dropDraft(id: string): void {
 
 const subjectOf = (id: string) => `draft of ${id}`;
 
-/** Removes the text from those that are being sent. Returns false if it is not among them. */
+/** Removes the text from the session's texts in `beingSent`. Returns false if it is not there. */
 function stopSending(id: string, text: string): boolean {
   const texts = beingSent.get(id) ?? [];
   const at = texts.findIndex((sent) => sent.trim() === text.trim());

@@ -7,18 +7,21 @@ import { KEYS, type StorageKey } from '@/lib/local-storage.ts';
 import { store } from './store.ts';
 import { storedAtom } from './stored.ts';
 
-/** The width that the main panel and the right sidebar need together. With less, the sidebar becomes a drawer. */
+/**
+ * The width that the main panel and the right sidebar need together. If there is less, the right sidebar covers the
+ * main panel as a drawer.
+ */
 const MIN_INLINE_SPACE = 600;
-/** 360 px for the chat, and the gaps around the panels. */
+/** The width that the main panel needs: 360 px for the chat, and the gaps around the panels. */
 const MIN_MAIN_SPACE = 380;
 /**
- * Below this width, the sidebar is hidden by default, because the chat would be too narrow. Only a zoomed window is so
- * narrow.
+ * In a window that is narrower than this, the sidebar is hidden at first, because the chat would be too narrow. Only a
+ * zoomed window can be so narrow.
  */
 const MIN_SPACE_WITH_SIDEBAR = 720;
 
 const storedSidebarAtom = storedAtom(KEYS.sidebarVisible, z.boolean(), true);
-/** Whether the user shows the sidebar in a narrow window. It is not stored. */
+/** Whether the user has opened the sidebar in a narrow window. Not stored, so that the next window starts without it. */
 const narrowSidebarAtom = atom(false);
 const sidebarChoiceAtom = atom((get) =>
   get(windowWidthAtom) < MIN_SPACE_WITH_SIDEBAR ? narrowSidebarAtom : storedSidebarAtom,
@@ -40,9 +43,9 @@ export interface Region {
   key: StorageKey;
   min: number;
   max: number;
-  /** The width with which the region is drawn. */
+  /** The width with which the region is drawn now. */
   widthAtom: Atom<number>;
-  /** The width that the user has set. */
+  /** The width that the user has chosen. The region can be drawn narrower if the window is too small. */
   wantedWidthAtom: Atom<number>;
   dragTo: (width: number) => void;
   drop: () => void;
@@ -70,7 +73,10 @@ export const isOverlayModeAtom = atom((get) => {
   return get(windowWidthAtom) < MIN_INLINE_SPACE + takenSpace;
 });
 
-/** The regions become narrower than their stored widths if the main panel would otherwise be too narrow. */
+/**
+ * The widths with which the regions are drawn. They are smaller than the chosen widths if the main panel would
+ * otherwise be too narrow.
+ */
 const drawnWidthsAtom = atom((get): Map<StorageKey, number> => {
   const leftRegions = get(leftRegionsAtom);
   const columns = [
@@ -99,7 +105,8 @@ function region(key: StorageKey, { initial, min, max }: { initial: number; min: 
     drop: () => {
       const reached = store.get(widthAtom);
       store.set(dragAtom, null);
-      // Stores the width only if the drag has changed it. Otherwise the width for a wider window would be lost.
+      // Stores the width only if the drag has changed it. In a narrow window, the region is drawn narrower than its
+      // stored width, and that width must not be lost.
       if (reached !== store.get(widthAtom)) store.set(storedWidthAtom, reached);
     },
   };

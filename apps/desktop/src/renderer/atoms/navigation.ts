@@ -2,12 +2,12 @@ import { atom } from 'jotai';
 import { DEFAULT_NAVIGATION_STATE, type SessionFilter } from '../../shared/navigation.ts';
 import { isMultiSelectActiveAtom } from './selection.ts';
 
-/** Do not set this atom directly, but use `navigate`. It also updates the address, the history and the selection. */
+/** Do not set this atom directly, but call `navigate`, which also updates the address, the history and the selection. */
 export const navigationStateAtom = atom(DEFAULT_NAVIGATION_STATE);
 
 const ALL_SESSIONS: SessionFilter = { kind: 'allSessions' };
 
-/** The filter of the session list. All sessions if another list is shown. */
+/** The filter of the session list. If the window shows no session list, the filter is "all sessions". */
 export const sessionFilterAtom = atom((get) => {
   const state = get(navigationStateAtom);
   return state.navigator === 'sessions' ? state.filter : ALL_SESSIONS;

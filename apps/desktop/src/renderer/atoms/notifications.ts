@@ -10,8 +10,8 @@ export const unreadCountAtom = atom(
 );
 
 /**
- * Notifies the user of a finished turn. The main process decides whether to show it, because it knows the setting and
- * all windows.
+ * Sends a notification of a finished turn to the main process. The main process decides whether to show it, because it
+ * has the user's setting and knows which windows have the focus.
  */
 export function showSessionNotification({ id, workspaceId, name, messages }: Session): void {
   const ofTurn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);

@@ -7,19 +7,22 @@ import { store } from './store.ts';
 /** The permission requests of all sessions, the oldest first. */
 export const pendingPermissionsAtom = atom<readonly PermissionRequest[]>([]);
 
-/** The request that a session shows. */
+/** The permission request that a session shows: its oldest one. */
 export const pendingPermissionAtomFamily = atomFamily((sessionId: string) =>
   atom((get) => get(pendingPermissionsAtom).find((request) => request.sessionId === sessionId)),
 );
 
-/** Adds a request unless it is already there. It is sent again whenever a window opens the session. */
+/**
+ * Adds a request unless the page already has it. The main process sends open requests again whenever a window opens the
+ * session.
+ */
 export function queueQuestion(request: PermissionRequest): void {
   const queue = store.get(pendingPermissionsAtom);
   if (!queue.some(matches(request.sessionId, request.requestId)))
     store.set(pendingPermissionsAtom, [...queue, request]);
 }
 
-/** Without a request id, removes all requests of the session. */
+/** Removes a request, or all requests of the session if no request id is given. */
 export function dropQuestions(sessionId: string, requestId?: string): void {
   const queue = store.get(pendingPermissionsAtom);
   const isDropped = matches(sessionId, requestId);
@@ -27,7 +30,7 @@ export function dropQuestions(sessionId: string, requestId?: string): void {
   if (rest.length < queue.length) store.set(pendingPermissionsAtom, rest);
 }
 
-/** Resolves to false if the answer cannot be sent. The request then stays. */
+/** Sends the user's answer to the main process. If this fails, the request stays and the promise resolves to false. */
 export async function respondToPermission(
   sessionId: string,
   requestId: string,

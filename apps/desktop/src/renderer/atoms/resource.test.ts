@@ -6,7 +6,7 @@ import { store } from './store.ts';
 let stopReading = () => {};
 afterEach(() => stopReading());
 
-/** Creates a resource of workspace "a". The tests answer its requests, in any order. */
+/** Creates a resource of workspace "a". Returns its requests, which the tests can answer in any order. */
 function startResource() {
   const requests: { resolve: (value: string[]) => void; reject: (error: Error) => void }[] = [];
   const listening = new Map<string, () => void>();

@@ -4,14 +4,20 @@ import { windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 
 interface ResourceOptions<Value> {
-  /** Used in the log. */
+  /** Names the value in messages of the log. */
   name: string;
-  /** The id for which the value is loaded. By default, that is the window's workspace. For null, nothing is loaded. */
+  /**
+   * Contains the id for which the value is loaded, by default the id of the window's workspace. If the id is null,
+   * nothing is loaded.
+   */
   keyAtom?: Atom<string | null>;
   /** The value until the first one is loaded. */
   initial: Value;
   load: (key: string) => Promise<Value>;
-  /** Calls `reload` when the value may have changed, or `take` with a new value. Returns a function that stops this. */
+  /**
+   * Starts to watch for changes. It must call `reload` when the value may have changed, or `take` with the new value.
+   * Returns a function that stops this.
+   */
   subscribe?: (reload: () => void, key: string, take: (value: Value) => void) => () => void;
 }
 
@@ -21,7 +27,10 @@ export interface Resource<Value> {
   isLoadedAtom: Atom<boolean>;
   /** The error of the latest request, if it failed. `valueAtom` then keeps the last value. */
   errorAtom: Atom<string | null>;
-  /** Resolves when the value is up to date, also if a later request has replaced this one. Never rejects. */
+  /**
+   * Loads the value again. Resolves when the value is up to date, even if a newer request has replaced this one. Never
+   * rejects.
+   */
   reload: () => Promise<void>;
 }
 
@@ -31,14 +40,14 @@ interface Answer<Value> {
   error: string | null;
 }
 
-/** The key of data that belongs to no workspace. */
+/** For `keyAtom`, if the value belongs to the whole application and not to a workspace. */
 export const applicationAtom = atom('application');
 
-/** Creates a value that is loaded from the main process. It is kept up to date while a component uses it. */
+/** Creates a value that is loaded from the main process. The value is kept up to date as long as a component uses it. */
 export function createResource<Value>(options: ResourceOptions<Value>): Resource<Value> {
   const { name, keyAtom = windowWorkspaceIdAtom, initial, load, subscribe } = options;
   const answerAtom = atom<Answer<Value> | null>(null);
-  // Ignores the answer for another key, so that no data of the previous workspace is shown after a switch.
+  // Hides the answer if it belongs to another id, so that the data of the previous workspace disappears after a switch.
   const currentAtom = atom((get) => {
     const answer = get(answerAtom);
     return answer?.key === get(keyAtom) ? answer : null;
@@ -61,7 +70,7 @@ export function createResource<Value>(options: ResourceOptions<Value>): Resource
     try {
       const loaded = await load(key);
       if (id !== newestRequest) return newestLoading;
-      // Keeps the old object if nothing has changed, so that no component is drawn again.
+      // Keeps the old object if its content has not changed, so that no component is rendered again.
       const shown = store.get(valueAtom);
       const value = JSON.stringify(loaded) === JSON.stringify(shown) ? shown : loaded;
       store.set(answerAtom, { key, value, error: null });

@@ -21,8 +21,8 @@ import {
 import { store } from './store.ts';
 
 /**
- * Applies an event of the main process to the store. Ignores events before the sessions are loaded. Events and answers
- * arrive in the order in which they were sent, so the list will include these changes.
+ * Applies an event from the main process to the sessions in the page. Before the session list has arrived, events are
+ * ignored. The list will include their changes, because the main process sends events and answers in order.
  */
 export function routeSessionEvent(event: SessionEvent): void {
   if (!('sessionId' in event) || !store.get(sessionsLoadedAtom)) return;
@@ -43,7 +43,8 @@ function handleEffects(event: EventOfSession): void {
     case 'permission_resolved':
       return dropQuestions(event.sessionId, event.requestId);
     case 'user_message':
-      // A message that was queued causes a second event when it is processed.
+      // For a queued message, this event arrives twice: when the message is accepted, and when the agent starts to
+      // process it. The second event must not remove the text from the draft again.
       if (event.status !== 'processing') forgetSentText(event.sessionId, event.message.content);
       return confirmMessage(event.optimisticMessageId);
     case 'error':
@@ -63,7 +64,7 @@ function handleEffects(event: EventOfSession): void {
   }
 }
 
-/** Loads a session that another window, a hook or an agent has created. */
+/** Loads a session that the page does not have yet, because another window, a hook or an agent has created it. */
 function fetchSession(id: string): void {
   reportLoading(id, ensureSessionMessagesLoaded(id));
 }

@@ -11,7 +11,10 @@ export const isMultiSelectActiveAtom = atom((get) => steps.isMultiSelectActive(g
 const change = (step: (state: steps.MultiSelectState) => steps.MultiSelectState) =>
   store.set(sessionSelectionAtom, step);
 
-/** These functions do not navigate. `items` are the ids in the order of the visible list. */
+/**
+ * These functions only change the selection in the list, not the view. `items` are the ids of the visible list, in
+ * order.
+ */
 export const selection = {
   select: (id: string, index = -1) => change(() => steps.singleSelect(id, index)),
   toggle: (id: string, index: number) => change((state) => steps.toggleSelect(state, id, index)),

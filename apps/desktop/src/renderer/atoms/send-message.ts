@@ -10,14 +10,18 @@ import { store } from './store.ts';
 import { skillsAtom, sourcesAtom } from './workspace-data.ts';
 import { windowWorkspaceSlugAtom } from './workspaces.ts';
 
-/** The typed texts by message id. They are kept until the main process has accepted or refused the message. */
+/**
+ * The texts and attachments of sent messages, by message id. They are kept until the main process has accepted or
+ * refused the message, because a refused message returns to the composer.
+ */
 const unconfirmed = new Map<string, Draft>();
-/** By session id: resolves when the attachments of all earlier messages are stored. */
+/** By session id, a promise that resolves when the attachments of all earlier messages are stored. */
 const storing = new Map<string, Promise<unknown>>();
 
 /**
- * Shows the message and sends it. The answer arrives as events. Resolves to false if the message could not be sent. The
- * conversation then shows the reason, and the caller must restore the text.
+ * Shows the user's message and sends it. The agent's answer arrives as events. If the message cannot be sent, the
+ * conversation shows the reason and the promise resolves to false. The caller must then put the text back into the
+ * composer.
  */
 export async function sendMessage(
   sessionId: string,
@@ -71,7 +75,7 @@ export function confirmMessage(messageId = ''): void {
   unconfirmed.delete(messageId);
 }
 
-/** Call this if the main process has refused a message. Moves its text back into the composer. */
+/** Puts a message that the main process has refused back into the composer. */
 export function takeBackMessage(sessionId: string, messageId = ''): void {
   const draft = unconfirmed.get(messageId);
   if (!draft) return;
@@ -86,7 +90,8 @@ interface StoredFile {
 }
 
 /**
- * Stores the attachments after those of earlier messages, so that a later message cannot be sent before an earlier one.
+ * Stores the attachments of a message when those of all earlier messages are stored. So messages are sent in the order
+ * in which the user wrote them.
  */
 function storeInTurn(sessionId: string, attachments: FileAttachment[]): Promise<StoredFile[] | undefined> {
   const files: Promise<StoredFile[] | undefined> = Promise.resolve(storing.get(sessionId))

@@ -12,8 +12,8 @@ import type {
 import { addSession, getSessionMeta, type SessionMeta, updateSessionById, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 
-// The page shows each change without waiting. If the change fails, it is undone, a toast shows the reason, and the
-// promise resolves to false.
+// These functions change a session in the page immediately, and then in the main process. If that fails, the change is
+// undone, a toast shows the reason, and the promise resolves to false.
 
 export const flagSession = (id: string) => changeSession(id, { type: 'flag' });
 export const unflagSession = (id: string) => changeSession(id, { type: 'unflag' });
@@ -35,15 +35,15 @@ export const setSessionThinkingLevel = (id: string, level: ThinkingLevel) =>
 export const markSessionUnread = (id: string) => changeSession(id, { type: 'markUnread' });
 
 /**
- * Tells the main process which session the user is looking at, so that new answers there are not marked as unread.
- * Empty for none.
+ * Tells the main process which session the user is looking at, so that new answers in it are not marked as unread. The
+ * id is empty if the user looks at no session.
  */
 export function setActiveViewingSession(id: string): Promise<boolean> {
   const workspaceId = store.get(windowWorkspaceIdAtom) ?? '';
   return sendSessionCommand(id, { type: 'setActiveViewing', workspaceId }, { hasUnread: false });
 }
 
-/** Null selects the default model. */
+/** Sets the model of a session. Null stands for the default model. */
 export function setSessionModel(id: string, model: string | null, connectionSlug?: string): Promise<boolean> {
   const fields = {
     ...changedFields({ type: 'session_model_changed', model }),
@@ -58,7 +58,7 @@ function changeSession(id: string, command: ChangeCommand): Promise<boolean> {
   return changeAtOnce(id, fields, () => window.appBridge.sessionCommand(id, command));
 }
 
-/** For commands without a result. The page shows `fields` without waiting. */
+/** Sends a command that has no result. The page changes `fields` immediately, without waiting for the main process. */
 export function sendSessionCommand(
   id: string,
   command: Exclude<SessionCommand, ChangeCommand>,
@@ -74,19 +74,22 @@ export function stopSession(id: string, isSilent = false): void {
     .catch((error: unknown) => reportFailure('停止できませんでした', error));
 }
 
-/** Rejects if the session cannot be created. */
+/** Creates a session. Rejects if this fails. */
 export async function createSession(workspaceId: string, options?: CreateSessionOptions): Promise<Session> {
   const session = await window.appBridge.createSession(workspaceId, options);
   if (session.workspaceId === store.get(windowWorkspaceIdAtom)) addSession(session);
   return session;
 }
 
-/** A session without a name is empty, because the first message gives it one. */
+/** Whether a session has no messages. Such a session has no name either, because the first message gives it one. */
 export function isEmptySession(meta?: SessionMeta | null): boolean {
   return !meta?.lastFinalMessageId && !meta?.name;
 }
 
-/** Asks the user for confirmation, unless the session is empty. Resolves to true if it was deleted. */
+/**
+ * Deletes a session. Asks the user for confirmation first, unless the session is empty. Resolves to true if the session
+ * was deleted.
+ */
 export async function deleteSession(id: string, skipConfirmation = false): Promise<boolean> {
   const meta = getSessionMeta(id);
   try {
@@ -108,7 +111,7 @@ async function changeAtOnce(id: string, fields: Partial<SessionMeta>, send: () =
     return true;
   } catch (error) {
     const now: Record<string, unknown> = getSessionMeta(id) ?? {};
-    // Restores only fields that have not been changed again since then.
+    // Undoes the change, except in fields that have been changed again since.
     const untouched = Object.entries(fields).filter(([key, value]) => now[key] === value);
     updateSessionById(id, Object.fromEntries(untouched.map(([key]) => [key, before[key]])));
     reportFailure('セッションを変更できませんでした', error);

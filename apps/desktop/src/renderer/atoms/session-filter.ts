@@ -6,10 +6,10 @@ import { sessionMetaMapAtom, windowWorkspaceIdAtom, type SessionMeta } from './s
 import { viewFiltersAtom, type FilterMode, type ViewFilters } from './view-filters.ts';
 import { evaluateViewsAtom, labelsAtom } from './workspace-data.ts';
 
-// Decides which sessions a view shows. Used for the list, the counts in the sidebar, the search and the automatic
-// selection.
+// Decides which sessions a view shows. The session list, the counts in the sidebar, the search and the automatic
+// selection all use this module.
 
-/** In a filter, this id matches every label or every view. */
+/** As the id of a label or view in a filter, this matches every label or view. */
 export const ANY_ID = '__all__';
 
 export type SessionMatcher = (session: SessionMeta) => boolean;
@@ -28,7 +28,7 @@ export const workspaceSessionMetasAtom = atom((get) => {
     .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0));
 });
 
-/** Creates matchers with the labels and views of the workspace. */
+/** A function that creates a matcher for a filter, with the labels and views of the workspace. */
 export const sessionMatcherAtom = atom((get) => {
   const options = { labels: get(labelsAtom), evaluateViews: get(evaluateViewsAtom) };
   return (filter: SessionFilter | undefined, chips?: ViewFilters) =>
@@ -44,7 +44,10 @@ export function getSessionSessionStatus({ sessionStatus }: Pick<SessionMeta, 'se
   return sessionStatus || 'todo';
 }
 
-/** Reads the label tree once here, so that the matcher does not have to do it for each session. */
+/**
+ * Returns a function that checks whether a session matches the filter. Reads the label tree only once, and not for each
+ * session.
+ */
 export function createSessionMatcher(
   filter: SessionFilter | undefined,
   { chips, labels = [], evaluateViews }: FilterMatchOptions = {},
@@ -93,7 +96,7 @@ function viewCheck(
   }
 }
 
-/** Labels below the given ones also match. */
+/** Matches sessions that have one of the labels, or a label below one of them in the label tree. */
 function carriesOneOf(labelIds: string[], labels: LabelConfig[]): SessionMatcher {
   const ids = new Set(labelIds.flatMap((id) => [id, ...getDescendantIds(labels, id)]));
   return (session) => session.labels?.some((entry) => ids.has(extractLabelId(entry))) ?? false;

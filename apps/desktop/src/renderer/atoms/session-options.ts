@@ -6,7 +6,7 @@ import { sessionMetaAtomFamily } from './sessions.ts';
 import { store } from './store.ts';
 
 export interface SessionOptions {
-  /** Applies only to the next message, and is not stored. */
+  /** Whether the next message is sent with "ultrathink". It is switched off after that message, and never stored. */
   ultrathinkEnabled: boolean;
   permissionMode: PermissionMode;
   thinkingLevel: ThinkingLevel;
@@ -22,7 +22,10 @@ export const defaultSessionOptions: SessionOptions = {
 
 const ultrathinkAtomFamily = atomFamily((_id: string) => atom(defaultSessionOptions.ultrathinkEnabled));
 
-/** Reads mode and level from the session, so that there is no second copy of them. */
+/**
+ * The options of a session. The permission mode and the thinking level come from the session itself, so that there is
+ * no second copy of them.
+ */
 export const sessionOptionsAtomFamily = atomFamily((id: string) => {
   const metaAtom = sessionMetaAtomFamily(id);
   const modeAtom = atom((get) => get(metaAtom)?.permissionMode ?? defaultSessionOptions.permissionMode);
@@ -41,7 +44,7 @@ export function changeSessionOptions(id: string, updates: SessionOptionUpdates):
   if (level) void setSessionThinkingLevel(id, level);
 }
 
-/** Switches ultrathink off. Without an id, for all sessions. */
+/** Switches ultrathink off for one session, or for all sessions if no id is given. */
 export function dropUltrathink(id?: string): void {
   for (const each of id ? [id] : ultrathinkAtomFamily.getParams()) store.set(ultrathinkAtomFamily(each), false);
 }

@@ -6,8 +6,8 @@ import { excuseLongOutput, findLastFinalMessage } from '@/event-processor/messag
 import type { Message, Session } from '../../shared/types.ts';
 import { store } from './store.ts';
 
-// The messages of a session are stored separately from its other fields, so that streamed text redraws only the
-// components that show messages.
+// The messages of a session are in another atom than its other fields. So text that arrives from the agent only renders
+// the components that show messages.
 
 /** A session without its messages. */
 export type SessionMeta = Omit<Session, 'messages'>;
@@ -17,14 +17,14 @@ export const windowWorkspaceIdAtom = atom<string | null>(null);
 /** Whether the sessions of the window's workspace are loaded. */
 export const sessionsLoadedAtom = atom(false);
 
-/** Includes hidden sessions. The map is replaced only when a field of a session has changed. */
+/** All sessions by id, including hidden ones. The map is replaced only when a field of a session has changed. */
 export const sessionMetaMapAtom = atom<ReadonlyMap<string, SessionMeta>>(new Map());
 
 export const sessionMetaAtomFamily = atomFamily((id: string) => atom((get) => get(sessionMetaMapAtom).get(id) ?? null));
 
 const NO_MESSAGES: Message[] = [];
 
-/** Before the session is loaded, this contains only messages from events. */
+/** The messages of a session. Until the session is loaded, these are only the messages that have arrived in events. */
 export const sessionMessagesAtomFamily = atomFamily((_id: string) => atom(NO_MESSAGES));
 
 /** The tool calls whose command or sub-agent is still running in the background. */
@@ -58,7 +58,7 @@ export function initializeSessions(sessions: readonly Session[]): void {
   store.set(sessionMetaMapAtom, new Map(sessions.map((session) => [session.id, extractSessionMeta(session)])));
 }
 
-/** Adds a session together with its messages. */
+/** Adds a session with its messages, or replaces it. */
 export function addSession(session: Session): void {
   store.set(loadedSessionsAtom, (loaded) => new Set(loaded).add(session.id));
   writeSession(session);
@@ -76,7 +76,7 @@ export function removeSession(id: string): void {
   for (const family of [sessionMetaAtomFamily, sessionMessagesAtomFamily, backgroundCallsAtomFamily]) family.remove(id);
 }
 
-/** Changes the session only in this page. Does nothing if the page does not have the session. */
+/** Changes a session in this page, but not in the main process. Does nothing if the page does not have the session. */
 export function updateSessionById(
   id: string,
   change: Partial<Session> | ((session: Session) => Partial<Session>),
@@ -85,19 +85,25 @@ export function updateSessionById(
   if (session) writeSession({ ...session, ...(typeof change === 'function' ? change(session) : change) });
 }
 
-/** Loads a session, even if it is not in the list yet. Resolves to null if the workspace does not have it. */
+/**
+ * Loads a session with its messages, unless they are already loaded. Resolves to null if the workspace does not have
+ * the session.
+ */
 export function ensureSessionMessagesLoaded(id: string): Promise<Session | null> {
   if (store.get(loadedSessionsAtom).has(id)) return Promise.resolve(getSession(id));
   return sessionLoadingPromises.get(id) ?? fetchSession(id);
 }
 
-/** Call this when a conversation was changed outside the application. Does nothing if its messages are not loaded. */
+/**
+ * Loads the messages again. Call this when a conversation was changed outside the application. Does nothing if the
+ * messages were never loaded.
+ */
 export async function reloadSessionMessages(id: string): Promise<void> {
   if (store.get(loadedSessionsAtom).has(id) || sessionLoadingPromises.has(id)) await fetchSession(id);
 }
 
 function fetchSession(id: string): Promise<Session | null> {
-  // False after a newer request or a new list of sessions.
+  // Returns false if a newer request or a new session list has replaced this request. Its answer is then ignored.
   const isWanted = () => sessionLoadingPromises.get(id) === loading;
   const loading: Promise<Session | null> = window.appBridge
     .getSessionMessages(id)
@@ -119,9 +125,9 @@ export function extractSessionMeta({ messages, ...meta }: Session): SessionMeta 
 }
 
 /**
- * Combines the loaded session with the one in the page. The loaded messages include all earlier events, because events
- * and answers arrive in the order in which they were sent. Other fields are kept, because a running command may have
- * changed them.
+ * Combines the loaded session with the one in the page. Takes the loaded messages, which include the changes of all
+ * earlier events, because events and answers arrive in order. Keeps the page's other fields, because a running command
+ * may have changed them.
  */
 function merge(answer: Session): Session {
   const own = getSession(answer.id) ?? answer;
@@ -129,7 +135,7 @@ function merge(answer: Session): Session {
   return {
     ...own,
     messages: [...answer.messages.map(excuseLongOutput), ...unconfirmed],
-    // These fields are missing in the list of sessions.
+    // These fields are not in the session list, so they can only come from the loaded session.
     enabledSourceSlugs: answer.enabledSourceSlugs,
     sessionFolderPath: answer.sessionFolderPath ?? own.sessionFolderPath,
     tokenUsage: answer.tokenUsage ?? own.tokenUsage,

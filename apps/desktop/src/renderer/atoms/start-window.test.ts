@@ -19,7 +19,7 @@ import {
 import { loadSessions, selectWorkspace, sessionsErrorAtom } from './start-window.ts';
 import { store } from './store.ts';
 
-// Tests the store of a window. The tests set the answers of the main process.
+// Tests the atoms of a window with a main process whose answers the tests set.
 
 const session = (id: string, fields: Partial<Session> = {}): Session => ({
   id,
@@ -244,7 +244,7 @@ test('a text stays in the stored draft until its message is accepted, also if an
   await saveAll();
   expect([getDraft('a'), lastStored()]).toEqual(['first', ['a', 'first']]);
   accepted('first', 'processing');
-  accepted('first'); // from another window, while the same text was typed anew
+  accepted('first'); // from another window, after the user has typed the same text here again
   expect(getDraft('a')).toBe('first');
 
   bridge.getAllDrafts.mockResolvedValue({ a: 'first' });

@@ -28,12 +28,12 @@ const START_RETRY_MS = 1000;
 /** Why the sessions cannot be loaded. */
 export const sessionsErrorAtom = atom<string | null>(null);
 
-/** Whether the application runs from its sources. */
+/** Whether the application was started from its source code. */
 export const isDebugModeAtom = atom(false);
 
 let newestListRequest = 0;
 
-/** Call this once, before the page is drawn. */
+/** Starts the window. Call this once, before the page is drawn. */
 export async function startWindow(): Promise<void> {
   const { appBridge } = window;
   appBridge.onSessionEvent(routeSessionEvent);
@@ -52,7 +52,7 @@ export async function startWindow(): Promise<void> {
   );
   store.set(windowWorkspaceIdAtom, workspaceId);
   if (!needs.isFullyConfigured) {
-    // The onboarding lists the connections that need a new sign-in. Without any, it shows the wizard.
+    // The onboarding lists the connections that need a new sign-in. If the list is empty, it shows the setup wizard.
     store.set(llmConnectionsAtom, await untilAnswered(appBridge.listLlmConnectionsWithStatus));
     return store.set(appStateAtom, 'onboarding');
   }
@@ -60,14 +60,17 @@ export async function startWindow(): Promise<void> {
   await completeOnboarding();
 }
 
-/** Also loads the sessions if the workspace's folder was missing and is available again. */
+/**
+ * Loads the workspaces again. If the folder of the window's workspace was missing and is available again, loads its
+ * sessions too.
+ */
 async function followWorkspaces(): Promise<void> {
   const wasMissing = store.get(activeWorkspaceAtom)?.isMissing;
   await refreshWorkspaces();
   if (wasMissing && !store.get(activeWorkspaceAtom)?.isMissing) await loadSessions();
 }
 
-/** Repeats a request until it succeeds. Meanwhile, the window shows the reason of the failure. */
+/** Repeats a request until it succeeds. Until then, the window shows the reason of the last failure. */
 async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
   for (;;) {
     try {
@@ -85,7 +88,7 @@ async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer
 /** Opens the workspace. If that fails, the window stays in the onboarding. */
 export async function completeOnboarding(): Promise<void> {
   if (store.get(windowWorkspaceIdAtom)) return enterWorkspace();
-  // The window has no workspace if none could be read when it was opened.
+  // A window opens without a workspace if no workspace could be read at that time. Now the first one is used.
   try {
     const [first] = await window.appBridge.getWorkspaces();
     if (first) {
@@ -117,7 +120,7 @@ export async function selectWorkspace(workspaceId: string, openInNewWindow = fal
   await enterWorkspace();
 }
 
-/** Can be called again after a failure. */
+/** Loads the session list. Call this again after a failure. */
 export async function loadSessions(): Promise<void> {
   const request = ++newestListRequest;
   store.set(sessionsErrorAtom, null);
@@ -133,7 +136,10 @@ export async function loadSessions(): Promise<void> {
   }
 }
 
-/** Never rejects. Requests the drafts before the sessions, so that a chat appears together with its draft. */
+/**
+ * Loads the data of the window's workspace. Requests the drafts before the sessions, so that a chat appears together
+ * with its draft. Never rejects.
+ */
 async function enterWorkspace(): Promise<void> {
   store.set(appStateAtom, 'ready');
   await Promise.all([refreshWorkspaces(), refreshLlmConnections(), loadDrafts(), loadSessions()]);

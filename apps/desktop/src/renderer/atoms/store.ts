@@ -1,4 +1,7 @@
 import { getDefaultStore } from 'jotai';
 
-/** The store of the page. Hooks use it too, because there is no provider. */
+/**
+ * The store that contains the values of all atoms in the page. Components use it too, because there is no other
+ * provider.
+ */
 export const store = getDefaultStore();

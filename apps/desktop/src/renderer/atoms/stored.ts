@@ -2,14 +2,14 @@ import { type Atom, atom, type Getter, type SetStateAction, type WritableAtom } 
 import * as storage from '@/lib/local-storage.ts';
 
 /**
- * Lists and records are changed by a function that receives the stored value, because other windows may have changed
- * it.
+ * The argument for changing a stored value. A list or record can only be changed by a function that receives the stored
+ * value, because another window may have changed it.
  */
 type Change<Value> = [Value] extends [object] ? (stored: Value) => Value : SetStateAction<Value>;
 
 /**
- * An atom whose value is kept in local storage. If `suffix` is an atom, there is one value for each workspace or
- * session id in it. While that id is null, nothing is stored.
+ * Creates an atom whose value is kept in local storage. If `suffix` is an atom, it contains the id of a workspace or
+ * session, and each id has its own value. While the id is null, nothing is stored.
  */
 export function storedAtom<Value>(
   key: storage.StorageKey,
@@ -31,7 +31,10 @@ export function storedAtom<Value>(
   );
 }
 
-/** Adds the member if `isIn` is true, and otherwise removes it. Works even if another window has already done so. */
+/**
+ * Returns the list with the member if `isIn` is true, and without it otherwise. The list may already be as wanted,
+ * because another window has changed it.
+ */
 export function withMember<Member>(list: readonly Member[], member: Member, isIn: boolean): Member[] {
   const others = list.filter((each) => each !== member);
   return isIn ? [...others, member] : others;

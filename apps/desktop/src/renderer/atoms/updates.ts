@@ -25,7 +25,7 @@ updateInfoAtom.onMount = (setInfo) => {
 
 let announcedVersion: string | undefined;
 
-/** For a check that the user has started. Always shows a result, even for a version that the user has dismissed. */
+/** Checks for updates when the user asks for it. Always shows a result, even for a version that the user has dismissed. */
 export async function checkForUpdates(): Promise<void> {
   try {
     const info = await window.appBridge.checkForUpdates();
@@ -45,7 +45,8 @@ export async function checkForUpdates(): Promise<void> {
 }
 
 export async function installUpdate(): Promise<void> {
-  announcedVersion = undefined; // so that closing the toast here does not count as dismissing the update
+  // Makes `onDismiss` ignore that the toast closes here, which does not mean that the user dismisses the update.
+  announcedVersion = undefined;
   toast.dismiss(UPDATE_TOAST_ID);
   toast.info('Installing update...', { description: 'The app will restart automatically.', duration: 5000 });
   try {

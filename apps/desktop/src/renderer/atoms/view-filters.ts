@@ -37,7 +37,7 @@ const filtersByViewKey = atomFamily((viewKey: string) =>
   ),
 );
 
-/** The filters of a view. They are stored separately for each workspace. */
+/** The filters that the user has set in a view. They are stored separately for each workspace. */
 export function viewFiltersAtom(filter: SessionFilter) {
   return filtersByViewKey(sessionFilterKey(filter));
 }

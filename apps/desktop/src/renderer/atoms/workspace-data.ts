@@ -9,9 +9,9 @@ import { selectedSessionIdAtom } from './selection.ts';
 import { sessionMetaMapAtom, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 
-// The current content of the configuration files in the window's workspace.
+// The content of the configuration files in the window's workspace. It follows changes of the files.
 
-/** The project folder of the selected session. It can contain skills too. */
+/** The project folder of the selected session. It matters here because it can contain skills. */
 const projectFolderAtom = atom((get) => {
   const sessionId = get(selectedSessionIdAtom);
   return sessionId ? get(sessionMetaMapAtom).get(sessionId)?.workingDirectory : undefined;
@@ -59,7 +59,10 @@ export const workspaceData = {
   }),
 };
 
-/** The settings by workspace id. A settings page shows all workspaces, not only the current one. */
+/**
+ * The settings of each workspace, by workspace id. The settings page needs them for all workspaces, not only for the
+ * window's.
+ */
 export const settingsResourceAtomFamily = atomFamily((workspaceId: string) =>
   atom(
     createResource<WorkspaceSettings | undefined>({
@@ -87,15 +90,15 @@ export const workspaceSettingsAtom = atom((get) => {
   return workspaceId ? get(get(settingsResourceAtomFamily(workspaceId)).valueAtom) : undefined;
 });
 
-/** The slug of the workspace's default connection, if it differs from that of the application. */
+/** The slug of the workspace's default connection. Undefined if the workspace uses the application's default connection. */
 export const workspaceDefaultLlmConnectionAtom = atom((get) => get(workspaceSettingsAtom)?.defaultLlmConnection);
 
 export const localMcpEnabledAtom = atom((get) => get(workspaceSettingsAtom)?.localMcpEnabled ?? true);
 
-/** The permission modes between which Shift+Tab switches in this workspace. */
+/** The permission modes that Shift+Tab switches through in this workspace. */
 export const enabledModesAtom = atom((get) => get(workspaceSettingsAtom)?.cyclablePermissionModes);
 
-/** Returns a function that finds the views of a session. */
+/** A function that returns the views to which a session belongs. */
 export const evaluateViewsAtom = atom((get) => {
   const compiled = compileAllViews(get(viewsAtom), ({ id, expression }, error) =>
     console.warn(`[views] Failed to compile expression for "${id}": ${expression}`, error),
@@ -114,7 +117,10 @@ export const statusConfigsAtom = atom((get) => {
   return statuses.toSorted((a, b) => place(a) - place(b));
 });
 
-/** Shows the new order without waiting. If it cannot be saved, restores the old order and rejects. */
+/**
+ * Stores a new order of the statuses and shows it immediately. If it cannot be saved, shows the old order again and
+ * rejects.
+ */
 export async function reorderStatuses(orderedIds: string[]): Promise<void> {
   const workspaceId = store.get(windowWorkspaceIdAtom);
   if (!workspaceId) return;
@@ -127,7 +133,7 @@ export async function reorderStatuses(orderedIds: string[]): Promise<void> {
   }
 }
 
-/** Subscribes to an event, but reloads only if it concerns the given workspace. */
+/** Subscribes to an event of the main process. Reloads only if the event concerns the given workspace. */
 export function whenOwn(event: 'onAgentsChanged' | 'onStatusesChanged' | 'onLabelsChanged') {
   return (reload: () => void, workspaceId: string) =>
     window.appBridge[event]((changedId) => {

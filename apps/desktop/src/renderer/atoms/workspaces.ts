@@ -10,14 +10,14 @@ export const activeWorkspaceAtom = atom(
   (get) => get(workspacesAtom).find(({ id }) => id === get(windowWorkspaceIdAtom)) ?? null,
 );
 
-/** The workspace's name in mentions of its skills. */
+/** The name that stands for the workspace in mentions of its skills, as in `[skill:my-workspace:review]`. */
 export const windowWorkspaceSlugAtom = atom((get) => {
   const id = get(windowWorkspaceIdAtom);
   const rootPath = get(activeWorkspaceAtom)?.rootPath;
   return id && rootPath ? extractWorkspaceSlugFromPath(rootPath, id) : id;
 });
 
-/** Keeps the old list if it cannot be loaded. */
+/** Loads the list of workspaces. If this fails, the old list stays. */
 export async function refreshWorkspaces(): Promise<void> {
   try {
     store.set(workspacesAtom, await window.appBridge.getWorkspaces());

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { createRequiredContext } from './required.ts';
 
-/** The time in which a second Escape interrupts the agent. */
+/** How long the first Escape counts. If the user presses Escape again within this time, the agent is interrupted. */
 export const ESC_TIMEOUT_MS = 2000;
 
 interface EscapeInterrupt {

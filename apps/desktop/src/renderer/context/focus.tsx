@@ -1,7 +1,7 @@
 import { type ReactNode, type RefObject, useCallback, useEffect, useMemo, useState } from 'react';
 import { createRequiredContext } from './required.ts';
 
-/** In the order in which Tab moves through them. */
+/** The focus zones of the window, in the order in which Tab moves through them. */
 export const ZONE_ORDER = ['sidebar', 'session-list', 'chat'] as const;
 
 export type FocusZoneId = (typeof ZONE_ORDER)[number];
@@ -10,7 +10,10 @@ export type FocusIntent = 'keyboard' | 'click' | 'programmatic';
 
 export interface FocusZoneOptions {
   intent?: FocusIntent;
-  /** By default true, except for a click. */
+  /**
+   * Whether the keyboard focus moves into the zone. By default true, except after a click, which has moved the focus
+   * already.
+   */
   moveFocus?: boolean;
 }
 
@@ -23,7 +26,10 @@ interface FocusZone {
 interface FocusState {
   zone: FocusZoneId | null;
   intent: FocusIntent | null;
-  /** True only for one render after a request, so that later changes in the zone do not move the focus again. */
+  /**
+   * Whether the current zone must take the keyboard focus. True only for one render after a request, so that later
+   * changes in the zone do not move the focus again.
+   */
   shouldMoveDOMFocus: boolean;
 }
 
@@ -32,15 +38,18 @@ interface FocusContextValue {
   focusState: FocusState;
   registerZone(zone: FocusZone): void;
   unregisterZone(id: FocusZoneId): void;
-  /** Does nothing if the zone is hidden. */
+  /** Makes the zone the current one. Does nothing if the zone is hidden. */
   focusZone(id: FocusZoneId, options?: FocusZoneOptions): void;
   focusNextZone(): void;
   focusPreviousZone(): void;
   isZoneFocused(id: FocusZoneId): boolean;
   hasNextZone(): boolean;
-  /** False for the zone of a collapsed region. It stays registered, but keys do not reach it. */
+  /** Whether keys can reach the zone. False for a zone in a collapsed part of the window, which stays registered. */
   isZoneShown(id: FocusZoneId): boolean;
-  /** Whether the focus is on a control of the main panel, the title bar or an overlay. There, Tab works as usual. */
+  /**
+   * Whether a control of the main panel, the title bar or an overlay has the focus. Tab then moves to the next control
+   * instead of the next zone.
+   */
   isOnControl(): boolean;
 }
 
@@ -81,7 +90,7 @@ export function FocusProvider({ children }: { children: ReactNode }) {
   const value = useMemo((): FocusContextValue => {
     const { zone } = focusState;
     const position = zone ? ZONE_ORDER.indexOf(zone) : -1;
-    /** In the order in which Tab reaches them from the current zone. Hidden zones are left out. */
+    /** The visible zones except the current one, in the order in which Tab reaches them. */
     const otherZones = () =>
       [...ZONE_ORDER.slice(position + 1), ...ZONE_ORDER.slice(0, Math.max(0, position))].filter(isZoneShown);
     const enter = (id?: FocusZoneId) => id && focusZone(id, { intent: 'keyboard' });

@@ -1,12 +1,15 @@
 import { type ReactNode, useEffect, useEffectEvent, useId, useState } from 'react';
 import { createRequiredContext } from './required.ts';
 
-/** The open dialogs. A request to close the window closes the top dialog instead of the window. */
+/** The open dialogs of the window. If the user asks to close the window while a dialog is open, only the dialog closes. */
 interface ModalRegistry {
   /** Returns a function that removes the dialog from the registry. */
   registerModal(id: string, close: () => void, priority?: number): () => void;
   hasOpenModals(): boolean;
-  /** Closes the dialog with the highest priority, and among equal ones the oldest. Returns false if none is open. */
+  /**
+   * Closes the dialog with the highest priority. If several have it, closes the oldest of them. Returns false if none
+   * is open.
+   */
   closeTopModal(): boolean;
 }
 

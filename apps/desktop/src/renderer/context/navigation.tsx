@@ -5,7 +5,10 @@ import { type ConfirmLink, followRoute, navigateToSource, startNavigation } from
 import { goBack, goForward, historyAtom } from './navigation/views.ts';
 import { createRequiredContext } from './required.ts';
 
-/** Has no data. It only checks that there is a provider, because routes work only with one. */
+/**
+ * This context has no data. It only lets `useNavigation` check that there is a provider, because routes do not work
+ * without one.
+ */
 const [NavigationContext, useProvider] = createRequiredContext<true>(
   'useNavigation must be used within NavigationProvider',
 );

@@ -1,7 +1,8 @@
 import { type Context, createContext, use } from 'react';
 
 /**
- * Creates a context and the hook that reads it. Without a provider, the hook throws an error with the text `complaint`.
+ * Creates a context and the hook that reads it. If there is no provider, the hook throws an error with the message
+ * `complaint`.
  */
 export function createRequiredContext<Value>(complaint: string): [Context<Value | null>, () => Value] {
   const context = createContext<Value | null>(null);

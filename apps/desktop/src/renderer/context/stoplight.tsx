@@ -1,6 +1,9 @@
 import { createContext, use } from 'react';
 
-/** True for a panel at the left edge of the window. Its header leaves room for the window buttons of macOS. */
+/**
+ * Set to true around a panel at the left edge of the window. The panel's header then leaves room for the window buttons
+ * of macOS.
+ */
 export const StoplightProvider = createContext(false);
 
 export const useCompensateForStoplight = () => use(StoplightProvider);

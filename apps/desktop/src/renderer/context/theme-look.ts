@@ -3,7 +3,7 @@ import { DEFAULT_SHIKI_THEME, getShikiTheme, mergeThemes, themeToCSS } from '@zo
 
 export type Appearance = 'light' | 'dark';
 
-/** The appearance of a window, which follows from the theme and the mode. */
+/** The appearance of a window. It is computed from the theme and from the choice between light and dark. */
 export interface Look {
   /** The preset theme, combined with the user's changes. */
   resolvedTheme: ThemeOverrides;
@@ -30,7 +30,7 @@ export function resolveLook(preset: ThemeFile | null, overrides: ThemeOverrides 
   return { resolvedTheme, isDark, isScenic, forcesDark, supportsMode: supports(mode), shikiTheme, shikiConfig };
 }
 
-/** Applies the look to the document. No other code does this. */
+/** Applies the appearance to the document. All changes of the document's theme go through this function. */
 export function applyLook(look: Look, page: { themeId: string; font: string; isMismatch: boolean }): void {
   const root = document.documentElement;
   root.classList.toggle('dark', look.isDark);
@@ -56,8 +56,8 @@ export function applyLook(look: Look, page: { themeId: string; font: string; isM
 }
 
 /**
- * Also checks that brackets, quotes and comments are closed. The browser accepts open ones, which would break the next
- * line.
+ * Whether the text is a complete CSS colour. The browser also accepts a colour with an open bracket, quote or comment,
+ * which would make the rest of the stylesheet invalid.
  */
 function isColor(value: string): boolean {
   const isClosed = /^[\w\s#%.,/()+-]+$/.test(value) && value.split('(').length === value.split(')').length;
@@ -68,7 +68,10 @@ function cssUrl(address: string): string {
   return `url("${address.replace(/["\\\n\r\f]/g, (character) => `\\${character.charCodeAt(0).toString(16)} `)}")`;
 }
 
-/** The element is the last one in the head, so that its rules override those of the stylesheet. */
+/**
+ * Returns the style element for the theme. It is the last element in the head, so that its rules override those of the
+ * stylesheet.
+ */
 function styleElement(): HTMLElement {
   return (
     document.getElementById(STYLE_ID) ??

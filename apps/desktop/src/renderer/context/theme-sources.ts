@@ -6,14 +6,15 @@ import { applicationAtom, createResource } from '@/atoms/resource.ts';
 import { get, KEYS, set } from '@/lib/local-storage.ts';
 import type { Appearance } from './theme-look.ts';
 
-// Loads everything that determines the look of a window: the user's preferences, the system's mode and the theme files.
+// Loads what determines the appearance of a window: the user's preferences, the system's choice between light and dark,
+// and the theme files.
 
 const storedThemeSchema = z
   .object({
     mode: z.enum(['light', 'dark', 'system']).optional().catch(undefined),
     colorTheme: z.string().optional().catch(undefined),
     font: z.enum(['inter', 'system']).optional().catch(undefined),
-    /** Whether the user has chosen a colour theme. Before that, the theme of the configuration is used. */
+    /** Whether the user has chosen a colour theme. If not, the theme in the configuration file is used. */
     isUserOverride: z.boolean().optional().catch(undefined),
   })
   .catch({});
@@ -22,9 +23,7 @@ export type StoredTheme = z.infer<typeof storedThemeSchema>;
 export type ThemeMode = NonNullable<StoredTheme['mode']>;
 export type FontFamily = NonNullable<StoredTheme['font']>;
 
-/**
- * Returns the stored preferences, which also change when another window changes them, and a function that saves them.
- */
+/** Returns the stored preferences and a function that saves them. Changes from other windows arrive too. */
 export function useStoredTheme(): [StoredTheme, (theme: StoredTheme) => void] {
   const [stored, setStored] = useState<StoredTheme>(() => get(KEYS.theme, storedThemeSchema, {}));
   const save = useCallback((theme: StoredTheme) => {
@@ -45,7 +44,8 @@ export function useSystemPreference(): Appearance {
   const [query] = useState(() => matchMedia('(prefers-color-scheme: dark)'));
   const [isDark, setIsDark] = useState(query.matches);
   useEffect(() => {
-    // Asks the browser, because the main process knows the system's mode only from the pages.
+    // Reads the system's mode in the page itself. The main process cannot provide it, because it only receives the mode
+    // from the pages.
     const follow = () => setIsDark(query.matches);
     follow();
     query.addEventListener('change', follow);
@@ -62,7 +62,7 @@ export const configuredTheme = createResource<string | null>({
   load: () => window.appBridge.getColorTheme(),
 });
 
-/** The user's changes, which apply to all themes. */
+/** The user's own changes of colours and other values, which apply to every theme. */
 export const themeOverrides = createResource<ThemeFile | null>({
   name: 'the changes to the theme',
   keyAtom: applicationAtom,

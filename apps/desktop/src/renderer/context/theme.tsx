@@ -21,7 +21,7 @@ export type { FontFamily, ThemeMode };
 
 export interface ThemeContextType extends Look {
   mode: ThemeMode;
-  /** Used for all workspaces without a colour theme of their own. */
+  /** The theme of all workspaces that have no theme of their own. */
   colorTheme: string;
   font: FontFamily;
   setMode: (mode: ThemeMode) => void;
@@ -29,12 +29,18 @@ export interface ThemeContextType extends Look {
   setFont: (font: FontFamily) => void;
   activeWorkspaceId: string | null;
   workspaceColorTheme: string | null;
-  /** Changes the window's workspace by default. Rejects, and leaves the theme unchanged, if it cannot be stored. */
+  /**
+   * Sets the theme of a workspace, by default the window's. If the theme cannot be stored, rejects and keeps the old
+   * one.
+   */
   setWorkspaceColorTheme: (id: string | null, workspaceId?: string) => Promise<void>;
   resolvedMode: Appearance;
   systemPreference: Appearance;
   effectiveColorTheme: string;
-  /** A theme that is only shown for now. It is neither stored nor sent to other windows. */
+  /**
+   * A theme that the window shows while the user looks through the themes. It is not stored, and other windows do not
+   * show it.
+   */
   previewColorTheme: string | null;
   setPreviewColorTheme: (id: string | null) => void;
   presetTheme: ThemeFile | null;

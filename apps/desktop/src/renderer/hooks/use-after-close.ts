@@ -1,8 +1,8 @@
 import { useRef } from 'react';
 
 /**
- * For a menu entry that moves the focus. A menu that closes returns the focus to its trigger. An action that was given
- * to `afterClose` runs instead of that. Pass `onCloseAutoFocus` to the content of the menu.
+ * Lets a menu entry move the focus. A closing menu normally returns the focus to its trigger. An action that was passed
+ * to `afterClose` runs instead. Pass `onCloseAutoFocus` to the content of the menu.
  */
 export function useAfterClose() {
   const pending = useRef<(() => void) | null>(null);

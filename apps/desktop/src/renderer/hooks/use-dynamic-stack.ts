@@ -3,7 +3,7 @@ import { useCallback } from 'react';
 interface StackOptions {
   /** The distance between badges if there is enough room. */
   gap: number;
-  /** The width of a covered badge that always stays visible. */
+  /** The width that stays visible of a badge when the next badge covers the rest. */
   minVisible: number;
   /** The width that stays free at the start of the row. */
   reservedStart: number;
@@ -13,7 +13,10 @@ interface StackOptions {
 const BADGE_PADDING = 8;
 const TEXT_FADE_WIDTH = 16;
 
-/** Returns a ref for a row of badges, which overlap if there is too little room. It sets their styles directly. */
+/**
+ * Returns a ref for a row of badges. If the row is too narrow, the badges overlap. The hook sets their styles directly,
+ * without rendering them again.
+ */
 export function useDynamicStack({ gap = 8, minVisible = 20, reservedStart = 0 }: Partial<StackOptions> = {}) {
   return useCallback(
     (row: HTMLElement | null) => {
@@ -46,8 +49,8 @@ export function useDynamicStack({ gap = 8, minVisible = 20, reservedStart = 0 }:
 }
 
 /**
- * Returns the left margins. With less room, first all gaps shrink. Then the badges overlap, and only the last one stays
- * whole.
+ * Returns the left margin of each badge. In a narrower row, the gaps shrink first. Then each badge covers a part of the
+ * one before it, so that only the last one is fully visible.
  */
 export function stackMargins(
   widths: number[],
@@ -64,7 +67,7 @@ export function stackMargins(
   return [0, ...covered.map((width) => even * (1 - blend) + (strip - width) * blend)];
 }
 
-/** Fades the end of a badge if the next one is close to it or covers it. */
+/** Returns a CSS mask that fades the right end of a badge if the next badge is close to it or covers it. */
 export function fadeMask(width: number, gapAfter: number): string {
   if (gapAfter >= 4) return 'none';
   const opacity = 1 - 0.66 * Math.min(1, (4 - gapAfter) / 36);
@@ -73,7 +76,7 @@ export function fadeMask(width: number, gapAfter: number): string {
   return `linear-gradient(to right, black calc(100% - ${start}px), rgb(0 0 0 / ${opacity.toFixed(3)}) calc(100% - ${end}px))`;
 }
 
-/** Lets the text of a badge end before the next badge, so that no letter is cut. */
+/** Returns a CSS mask that fades out the text of a badge before the next badge begins, so that no letter is cut. */
 function textFade(gapAfter: number): string {
   if (gapAfter >= 0) return 'none';
   const covered = -gapAfter - BADGE_PADDING;

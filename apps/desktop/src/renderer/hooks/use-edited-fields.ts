@@ -6,21 +6,25 @@ import { saveNow, saveSoon } from '@/lib/waiting-saves.ts';
 
 interface Edits<Fields> {
   typed: Partial<Fields>;
-  /** The stored values when editing began, or the values that were saved last. */
+  /** The stored values of the edited fields, as they were when the user began to type or after the last save. */
   read: Partial<Fields>;
 }
 
 interface EditedFieldsOptions<Fields> {
   /** The stored values. Undefined until they are loaded. */
   stored: Fields | undefined;
-  /** Receives only the changed fields, and the values that they had before. Resolves when `stored` is up to date. */
+  /**
+   * Stores the changed fields. `read` are the values that the user saw before the change. Resolves when `stored` is up
+   * to date.
+   */
   save: (changes: Partial<Fields>, read: Partial<Fields>) => Promise<unknown>;
   failureTitle: string;
 }
 
 /**
- * For a form whose data other windows and agents can change too. An edited field keeps the typed text until the user
- * leaves it. All other fields show the stored values. Text that cannot be saved stays in the form and is saved later.
+ * Manages a form whose data other windows and agents can change at the same time. An edited field shows the typed text
+ * until the user leaves the field. All other fields show the stored values. Text that cannot be saved stays in the form
+ * and is saved later.
  */
 export function useEditedFields<Fields extends object>({ stored, save, failureTitle }: EditedFieldsOptions<Fields>) {
   const id = useId();

@@ -1,6 +1,6 @@
 import { type Atom, atom, useAtomValue } from 'jotai';
 
-// Features that need a service, whose address comes from an environment variable.
+// Some features need a service whose address comes from an environment variable. These hooks tell whether it is set.
 
 const hasDocsAtom = answerAtom(async () => (await window.appBridge.getDocsUrl()) !== '');
 const canShareAtom = answerAtom(() => window.appBridge.canShare());
@@ -15,7 +15,10 @@ export function useCanShare(): boolean {
   return useAtomValue(canShareAtom);
 }
 
-/** False until the main process has answered. The request is sent when the first component uses the atom. */
+/**
+ * Creates an atom for the answer to a question to the main process. It is false until the answer arrives. The question
+ * is asked when the first component uses the atom.
+ */
 function answerAtom(ask: () => Promise<boolean>): Atom<boolean> {
   const answer = atom(false);
   answer.onMount = (set) => {

@@ -4,8 +4,8 @@ import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import * as storage from '@/lib/local-storage.ts';
 
 /**
- * For a form that is sent with a button. It keeps the typed text until `clear` is called, also after a restart. Do not
- * use it for secrets, because it stores the text unencrypted.
+ * Stores the typed text of a form that is sent with a button, until `clear` is called. The text even survives a
+ * restart. Do not use it for secrets, because it stores the text unencrypted.
  */
 export function useUnsentForm<Form extends object>(name: string, shape: storage.Shape<Form>, empty: Form) {
   const key = storage.KEYS.unsentForm;

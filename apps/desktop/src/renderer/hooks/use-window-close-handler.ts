@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useModalRegistry } from '@/context/modal.tsx';
 import { dismissShellDialog } from '@/lib/overlay-detection.ts';
 
-/** When the window is asked to close while a dialog is open, closes only the dialog. */
+/** Makes a request to close the window close only the top dialog, if one is open. */
 export function useWindowCloseHandler(): void {
   const modals = useModalRegistry();
   useEffect(() => {

@@ -6,17 +6,23 @@ import { store } from '@/atoms/store.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { resolvePath } from '@/lib/resolve-path.ts';
 
-// Opens all files and web addresses that the user clicks in a window.
+// Decides how a file or a web address opens when the user clicks it.
 
 export interface FilePreviewState {
   filePath: string;
-  /** Undefined for images and PDFs, because their previews load the file themselves. */
+  /**
+   * The text to show, or the reason why it cannot be read. Undefined for images and PDFs, because their previews load
+   * the file themselves.
+   */
   text?: { content: string } | { error: string };
 }
 
 const previewAtom = atom<FilePreviewState | null>(null);
 
-/** Counts when a preview opens or closes, so that a slow read does not replace a newer preview. */
+/**
+ * A number that increases when a preview opens or closes. If it has changed while a file was being read, the file is
+ * not shown any more.
+ */
 let latestChange = 0;
 
 /**
@@ -55,7 +61,10 @@ export function useLinkInterceptor() {
   return { previewState: useAtomValue(previewAtom), closePreview };
 }
 
-/** The actions that the components of a conversation can call. Relative paths start at the folder. */
+/**
+ * Returns the actions with which a conversation's components open files and addresses. Relative paths start at
+ * `folder`.
+ */
 export function platformActionsIn(folder?: string): Required<PlatformActions> {
   const resolve = (path: string) => resolvePath(path, folder);
   return {

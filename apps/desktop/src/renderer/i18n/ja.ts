@@ -60,7 +60,7 @@ export const ja = {
     richToolDescriptions: 'ツール説明を詳細表示',
     richToolDescriptionsDesc: 'ツール呼び出しにアクション名と意図説明を表示します',
     toolIcons: 'ツールアイコン',
-    /** The folder follows. */
+    /** The page shows the folder's path after this text. */
     toolIconsDesc: 'チャットのCLI操作に表示するアイコン。保存先: ',
     editFile: 'ファイルを編集',
     searchTools: 'ツールを検索...',

@@ -13,7 +13,7 @@ export const isFocusedWindow = readAddress('focused') === 'true';
 
 export function writeAddress(state: NavigationState): void {
   const others = new URLSearchParams(location.search);
-  others.delete('sessionId'); // needed only once, because the route now names the session
+  others.delete('sessionId'); // The session id is needed only once, because the route now contains it.
   const query = buildUrlWithState(state, others.toString());
   if (query !== location.search) history.replaceState(null, '', query);
 }

@@ -2,7 +2,8 @@ import { firstFreeName } from '@zorva-agent/shared/utils/slugs';
 import * as z from 'zod';
 import * as storage from './local-storage.ts';
 
-// A team is only a diagram of how agents could work together. It is never run, and is stored only in the page.
+// A team is a diagram of how agents could work together. The application never runs a team, and stores it only in the
+// browser's local storage.
 
 const optionalText = z.string().optional();
 
@@ -88,7 +89,7 @@ function listOthers(workspaceId: string, teamId: string): AgentTeam[] {
   return listAgentTeams(workspaceId).filter(({ id }) => id !== teamId);
 }
 
-/** Keeps kana and kanji. */
+/** Returns a name for use as an id, such as "my-team". Keeps Japanese characters. */
 function toTeamSlug(name: string): string {
   return name
     .toLowerCase()

@@ -5,10 +5,10 @@ export const overlayEaseOut = [0.7, 0, 0.84, 0] as const;
 export const overlayTransitionIn = { duration: 0.4, ease: overlayEaseIn };
 export const overlayTransitionOut = { duration: 0.3, ease: overlayEaseOut };
 
-/** For an element that starts with an opacity of 0. */
+/** CSS that fades in an element whose opacity starts at 0. */
 export const overlayFadeIn = {
   transition: `opacity ${overlayTransitionIn.duration}s cubic-bezier(${overlayTransitionIn.ease.join()})`,
 };
 
-/** The frame behind an overlay becomes smaller. */
+/** The application behind an overlay is drawn with these values, so that it looks further away. */
 export const scaleBackValues = { scale: 0.92, y: 20, borderRadius: 16 };

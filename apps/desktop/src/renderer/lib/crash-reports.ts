@@ -1,6 +1,7 @@
 import type { PageFailure, TypedError } from '../../shared/types.ts';
 
-// Reports go to the main process. It removes secrets, and sends the reports only if an address for them is configured.
+// Sends crash reports to the main process. The main process removes secrets from them. It sends them on only if a
+// server for reports is configured.
 
 const IGNORED_CONSOLE_PATTERNS = [
   'Received `true` for a non-boolean attribute',
@@ -21,12 +22,15 @@ export function startCrashReports(): void {
   window.addEventListener('unhandledrejection', ({ reason }) => void reportCrash(reason));
 }
 
-/** Resolves to true if the report was delivered. */
+/** Sends a report of the error. Resolves to true if the report was delivered. */
 export function reportCrash(error: unknown): Promise<boolean> {
   return send(error instanceof Error ? { message: error.message, stack: error.stack } : { message: String(error) });
 }
 
-/** Leaves out the details and the original text of the error, because these can contain the user's words and paths. */
+/**
+ * Reports an error of an agent without its details and its original text, because these can contain the user's words
+ * and paths.
+ */
 export function reportAgentError(sessionId: string, error: string | TypedError): void {
   if (typeof error === 'string') {
     return void send({ message: error, tags: { errorSource: 'agent' }, extra: { sessionId } });

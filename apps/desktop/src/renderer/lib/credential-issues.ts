@@ -1,6 +1,6 @@
 import type { CredentialHealthIssueType } from '@zorva-agent/core';
 
-/** Shown when stored credentials cannot be used. */
+/** The messages that the user sees if stored credentials cannot be used. */
 export const CREDENTIAL_ISSUES: Record<CredentialHealthIssueType, string> = {
   file_corrupted: '認証情報ファイルが破損しています。再認証してください。',
   decryption_failed: '別端末の認証情報が検出されました。この端末で再認証してください。',

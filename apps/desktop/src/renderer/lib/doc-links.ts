@@ -18,7 +18,7 @@ export const DOC_LINKS = {
 
 export type DocFeature = keyof typeof DOC_LINKS;
 
-/** Without a feature, returns the address of the front page. */
+/** Returns the address of a feature's documentation, or of the front page if no feature is given. */
 export function getDocUrl(site: string, feature?: DocFeature): string {
   return site.replace(/\/+$/, '') + (feature ? DOC_LINKS[feature] : '');
 }

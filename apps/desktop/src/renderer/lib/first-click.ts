@@ -1,6 +1,9 @@
 import type { MouseEvent } from 'react';
 
-/** For a button that creates something, so that a double click creates it only once. */
+/**
+ * Returns a click handler that ignores the second click of a double click. For buttons that create something, so that
+ * they create it only once.
+ */
 export function onFirstClick(run?: () => void) {
   return (event: MouseEvent): void => {
     if (event.detail > 1) event.preventDefault();

@@ -5,7 +5,8 @@ export interface Column {
 }
 
 /**
- * Returns the widths with which the columns fit into the room. The first columns shrink first, down to their minimum.
+ * Returns widths with which all columns fit into `room`. The first column shrinks to its minimum before the second one
+ * shrinks, and so on.
  */
 export function fitWidths(columns: Column[], room: number): number[] {
   let excess = columns.reduce((sum, { width, isShown }) => sum + (isShown ? width : 0), -room);

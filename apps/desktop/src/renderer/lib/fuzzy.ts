@@ -1,4 +1,4 @@
-/** A text in double quotes, or a sequence of letters, digits and apostrophes. */
+/** A search term: a text in double quotes, or a sequence of letters, digits and apostrophes. */
 const TERM = /"([^"]+)"|[\p{L}\d']+/gu;
 
 /**

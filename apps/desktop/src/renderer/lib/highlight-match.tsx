@@ -4,13 +4,15 @@ import type { ReactNode } from 'react';
 /** Marks every occurrence of the query in the text. Ignores upper and lower case. */
 export function highlightMatch(text: string, query: string): ReactNode {
   if (!query.trim() || query.length > text.length) return text;
-  // Does not search in a lower-case copy, because some letters become longer there and the positions would be wrong.
+  // Does not search in a lower-case copy of the text. Some letters become longer in lower case, so the positions would
+  // differ.
   const parts = text.split(new RegExp(`(${escapeRegex(query)})`, 'iu'));
   return parts.map((part, index) =>
     index % 2 === 0 ? (
       part
     ) : (
-      // The mark is only as high as the line. Otherwise a mark in a hidden line would be visible below the line above.
+      // Limits the height of the mark to the line. In a text that is cut off after some lines, the mark of a hidden
+      // line would otherwise stick out.
       <mark
         key={index}
         className="rounded-xs bg-transparent bg-linear-to-r from-yellow-300/40 to-yellow-300/40 bg-size-[100%_1.25em] bg-center bg-no-repeat text-inherit"

@@ -9,8 +9,8 @@ import {
 } from './icon-requests.ts';
 import { getForegroundColor, sanitizeSvgForInline, svgToDataUrl, themeSvgContent } from './svg.ts';
 
-// Stores all icons of the page. When the workspace's files or the theme change, it updates them and notifies its
-// listeners.
+// Stores all icons of the page. Updates them when the workspace's files or the theme change, and notifies the
+// components that show them.
 
 export const EMOJI_ICON_PREFIX = 'emoji:';
 export const FALLBACK_ICON: ResolvedEntityIcon = { kind: 'fallback', colorable: false };
@@ -23,7 +23,7 @@ interface Found {
   svg?: string;
 }
 
-/** An entry keeps its old icon while the new one is read. */
+/** The stored icon of one source, skill, status or workspace. It stays the same until a new icon has been read. */
 interface Entry extends Found {
   request: IconRequest;
   reading: Promise<void>;
@@ -43,7 +43,7 @@ export function getIcon(entity: Entity): ResolvedEntityIcon {
   return entries.get(keyOf(entity))?.icon ?? FALLBACK_ICON;
 }
 
-/** Equal requests share one result. */
+/** Loads an icon. Equal requests share one result, so the files are read only once. */
 export async function loadIcon(request: IconRequest): Promise<ResolvedEntityIcon> {
   followFiles();
   const entry = entries.get(keyOf(request));
@@ -51,7 +51,7 @@ export async function loadIcon(request: IconRequest): Promise<ResolvedEntityIcon
   return getIcon(request);
 }
 
-/** Call this after a change of the theme. */
+/** Draws the icons again in the colours of the theme. Call this after the theme has changed. */
 export function recolorIcons(): void {
   for (const entry of entries.values()) {
     if (entry.svg !== undefined) entry.icon = { ...entry.icon, value: svgToThemedDataUrl(entry.svg) };
@@ -59,8 +59,8 @@ export function recolorIcons(): void {
   notify();
 }
 
-// These functions return the icon as text, for markup that is built from strings: the address of an image, an emoji
-// with its prefix, or null.
+// These functions return the icon as text, for HTML that is built from strings. The text is the address of an image or
+// an emoji with the prefix `emoji:`. If there is no icon, they return null.
 
 export async function loadSourceIcon(source: { config: FolderSourceConfig; workspaceId: string }) {
   return asText(await loadIcon(sourceIconRequest(source.config, source.workspaceId)));

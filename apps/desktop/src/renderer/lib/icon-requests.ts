@@ -8,11 +8,14 @@ export interface IconRequest {
   entityType: 'source' | 'skill' | 'status' | 'workspace';
   workspaceId: string;
   identifier: string;
-  /** From the configuration. An emoji is used before `files`, and a web address only if no file exists. */
+  /**
+   * The icon in the configuration: an emoji, a web address or a file name. An emoji is used before `files`, and a web
+   * address only if none of the files exists.
+   */
   iconValue?: string;
-  /** Relative to the workspace's folder. The first existing file is used. */
+  /** Paths relative to the workspace's folder. The first file that exists is used. */
   files: string[];
-  /** Used if no icon is found: the logo of the service at this address. */
+  /** The web address of a service. If no other icon is found, the service's logo is used. */
   serviceUrl?: string;
 }
 
@@ -20,7 +23,7 @@ export interface ResolvedEntityIcon {
   kind: 'emoji' | 'file' | 'fallback';
   /** An emoji or the address of an image. */
   value?: string;
-  /** Whether the icon is an SVG that takes the text colour. */
+  /** Whether the icon is an SVG that is drawn in the colour of the text. */
   colorable: boolean;
   /** The sanitized markup of a colorable icon. */
   rawSvg?: string;
@@ -39,11 +42,12 @@ export function sourceIconRequest(config: FolderSourceConfig, workspaceId: strin
 }
 
 export function skillIconRequest({ slug, source, metadata, iconPath }: LoadedSkill, workspaceId: string): IconRequest {
-  // Only for skills of the workspace, because the page can read no other folder. A skill there with the same slug is
-  // another one.
-  const found = iconPath && `./${getPathBasename(iconPath)}`; // its extension may be missing in `ICON_EXTENSIONS`
+  // Looks for files only if the skill belongs to the workspace, because the page can read no other folder. For a skill
+  // from elsewhere, the workspace's folder could only contain another skill with the same slug.
+  const found = iconPath && `./${getPathBasename(iconPath)}`;
   const files = source === 'workspace' ? candidates(`skills/${slug}`, 'icon', found || metadata.icon) : [];
-  // Ignores web addresses of a project's skill. A project may come from a stranger, who would notice when it is opened.
+  // Ignores the web address of an icon if the skill belongs to a project. A stranger may have written the project, and
+  // loading the icon would tell them when the project is opened.
   const iconValue = source === 'project' && isIconUrl(metadata.icon ?? '') ? undefined : metadata.icon;
   return { entityType: 'skill', workspaceId, identifier: slug, iconValue, files };
 }
@@ -53,7 +57,10 @@ export function statusIconRequest(statusId: string, icon: string | undefined, wo
   return { entityType: 'status', workspaceId, identifier: statusId, iconValue: icon, files };
 }
 
-/** The address of a local icon ends with its modification time, so that a replaced file leads to a new request. */
+/**
+ * The address of a local icon ends with the file's modification time. So a replaced file has another address, and the
+ * icon is read again.
+ */
 export function workspaceIconRequest({ id, iconUrl }: Pick<Workspace, 'id' | 'iconUrl'>): IconRequest {
   const name = iconUrl && /^file:\/\/.*[/\\]([^/\\?]+)(?:\?t=.*)?$/.exec(iconUrl)?.[1];
   return { entityType: 'workspace', workspaceId: id, identifier: id, iconValue: iconUrl, files: name ? [name] : [] };

@@ -1,6 +1,6 @@
 /* oxlint-disable zorva-agent/no-localstorage -- the pages use local storage only through this module */
 
-// Stores the state of the views, which does not belong in files. All windows share it.
+// Stores the state of the views, such as widths and filters, in the browser's local storage. All windows share it.
 
 export const KEYS = {
   sidebarVisible: 'sidebar-visible',
@@ -28,14 +28,14 @@ export const KEYS = {
 
 export type StorageKey = (typeof KEYS)[keyof typeof KEYS];
 
-/** A zod schema. */
+/** Checks a stored value. Every zod schema has this method. */
 export interface Shape<Value> {
   safeParse(value: unknown): { success: true; data: Value } | { success: false };
 }
 
 /**
- * Returns the fallback if the value does not match the shape. `suffix` is the id of the workspace or session that it
- * belongs to.
+ * Returns the stored value, or the fallback if there is none or it does not match the shape. `suffix` is the id of the
+ * workspace or session to which the value belongs.
  */
 export function get<Value, Fallback = Value>(
   key: StorageKey,

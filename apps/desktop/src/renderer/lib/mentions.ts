@@ -12,7 +12,8 @@ export function findMentions(text: string, skills: readonly LoadedSkill[], sourc
 }
 
 export function skillMention({ slug, source }: LoadedSkill, workspaceSlug?: string): string {
-  // Leaves out the workspace's name if the mention would not be recognised with it, such as a Japanese name.
+  // The usual form contains the workspace's name. Leaves the name out if the mention would not be recognised with it,
+  // for example because it is Japanese.
   const plugin = source === 'workspace' ? workspaceSlug : AGENTS_PLUGIN_NAME;
   const qualified = `[skill:${plugin}:${slug}]`;
   return plugin && findMentionMatches(qualified, [slug], []).length > 0 ? qualified : `[skill:${slug}]`;
@@ -35,7 +36,10 @@ export function describeMention(
   return { label: id.slice(id.lastIndexOf('/') + 1) || id, filePath: id };
 }
 
-/** Returns the chips of a message. They contain everything that is needed to draw them without the workspace. */
+/**
+ * Returns the chips that a message shows for its mentions. Each chip contains its label and icon, so it can be drawn
+ * even in another workspace.
+ */
 export function extractBadges(
   text: string,
   skills: readonly LoadedSkill[],

@@ -1,10 +1,10 @@
 export interface MultiSelectState {
-  /** The main one of `selectedIds`. Null only if nothing is selected. */
+  /** The main item of the selection, usually the one that was selected last. Null only if nothing is selected. */
   selected: string | null;
   selectedIds: ReadonlySet<string>;
   /** The item at which a range selection starts. */
   anchorId: string | null;
-  /** May be outdated, because the list can change. */
+  /** The index of `anchorId` when it was set. The list may have changed since then. */
   anchorIndex: number;
 }
 
@@ -16,7 +16,7 @@ export function singleSelect(id: string, index: number): MultiSelectState {
   return { selected: id, selectedIds: new Set([id]), anchorId: id, anchorIndex: index };
 }
 
-/** Does not remove the last selected item. */
+/** Adds the item to the selection or removes it. The last selected item cannot be removed. */
 export function toggleSelect(state: MultiSelectState, id: string, index: number): MultiSelectState {
   const anchor = { anchorId: id, anchorIndex: index };
   if (!state.selectedIds.has(id)) return { selected: id, selectedIds: new Set(state.selectedIds).add(id), ...anchor };

@@ -11,7 +11,7 @@ declare global {
   }
 }
 
-/** The main process always accepts this scheme, even if another one is configured. */
+/** The URL scheme of links to the application. The main process accepts this scheme even if another one is configured. */
 const LINK_SCHEME = 'tolvanrudozivori';
 
 /** Shows a view or runs an action. Can be called from everywhere in the page. */

@@ -1,7 +1,10 @@
-/** A dialog of the shell. The page can see only this element, because its content is in a shadow root. */
+/**
+ * The element of a dialog that the shell draws, such as a message box. Its content is in a shadow root, so selectors
+ * find only this element.
+ */
 const SHELL_DIALOG = 'shell-dialog';
 
-/** The elements that handle Escape themselves. */
+/** Selectors of open elements that handle Escape themselves. */
 const OVERLAYS = [
   SHELL_DIALOG,
   '[role="dialog"]',
@@ -14,7 +17,10 @@ const OVERLAYS = [
   '[role="search"] :focus',
 ].join(',');
 
-/** Whether a dialog or viewer covers the window. Popovers do not count, because the window stays usable beside them. */
+/**
+ * Whether a dialog or viewer covers the window. Popovers do not count, because the rest of the window stays usable
+ * while they are open.
+ */
 export function hasOpenDialog(): boolean {
   const dialogs = document.querySelectorAll(
     `${SHELL_DIALOG}, :is([role="dialog"], [role="alertdialog"])[data-state="open"]`,
@@ -22,7 +28,7 @@ export function hasOpenDialog(): boolean {
   return [...dialogs].some((dialog) => !dialog.closest('[data-radix-popper-content-wrapper]'));
 }
 
-/** Whether a dialog, menu, drag or similar is active, which handles Escape and Tab itself. */
+/** Whether an element is open that handles Escape and Tab itself, such as a dialog or a menu. A drag counts too. */
 export function hasOpenOverlay(): boolean {
   return document.querySelector(OVERLAYS) !== null;
 }

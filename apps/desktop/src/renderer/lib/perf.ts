@@ -1,6 +1,7 @@
 import { createLog } from './logger.ts';
 
-// Measures a session switch, from the click in the list until the chat is drawn. Used only in development builds.
+// Measures how long a session switch takes, from the click in the list until the chat is drawn. Works only in
+// development builds.
 
 export interface SessionSwitchMetric {
   sessionId: string;
@@ -26,7 +27,7 @@ export const rendererPerf = {
   init: initRendererPerf,
   isEnabled: () => isEnabled,
 
-  /** Discards an earlier measurement that has not ended. */
+  /** Starts a measurement. An earlier one that has not ended is discarded. */
   startSessionSwitch(sessionId: string): void {
     if (!isEnabled) return;
     pending = { sessionId, startTime: performance.now(), marks: [] };

@@ -1,4 +1,4 @@
-// All page code gets the operating system from this module.
+// The page's information about the operating system. All page code uses this module for it.
 const platform = globalThis.navigator?.platform?.toLowerCase() ?? '';
 
 export const isMac = platform.includes('mac');
@@ -6,7 +6,7 @@ export const isWindows = platform.startsWith('win');
 export const isLinux = platform.includes('linux');
 export const PATH_SEP = isWindows ? '\\' : '/';
 
-/** Empty if the path ends with a separator. */
+/** Returns the last part of the path, or an empty string if the path ends with a separator. */
 export function getPathBasename(path: string): string {
   return path.slice(path.lastIndexOf(PATH_SEP) + 1);
 }

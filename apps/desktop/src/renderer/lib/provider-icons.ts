@@ -5,7 +5,10 @@ import openai from '@/assets/provider-icons/openai.svg';
 import openrouter from '@/assets/provider-icons/openrouter.svg';
 import vercel from '@/assets/provider-icons/vercel.svg';
 
-/** Addresses are compared in this order. A gateway gives the connection its name, no matter which protocol it uses. */
+/**
+ * The providers of model connections. If the addresses of several providers match a connection, the first one here is
+ * used. A gateway offers the models of other providers, and gives the connection its name.
+ */
 const providers = [
   { key: 'openrouter', name: 'OpenRouter', icon: openrouter, address: /openrouter\.ai/i, isGateway: true },
   { key: 'ollama', name: 'Ollama', icon: ollama, address: /ollama/i, isGateway: true },

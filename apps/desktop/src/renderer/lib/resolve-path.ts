@@ -1,6 +1,6 @@
 const ROOTED = /^(?:[/\\]|~(?:[/\\]|$)|[a-z]:[/\\])/i;
 
-/** Resolves a relative path in a folder. Returns absolute paths and paths that begin with "~" unchanged. */
+/** Resolves a path relative to `folder`. Returns absolute paths and paths that begin with "~" unchanged. */
 export function resolvePath(path: string, folder?: string): string {
   if (!folder || ROOTED.test(path)) return path;
   const separator = /^(?:[a-z]:|\\)\\/i.test(folder) ? '\\' : '/';

@@ -15,13 +15,15 @@ export function getSessionTitle({ name, preview, messages }: SessionLike): strin
   const firstMessage = messages?.find((message) => message.role === 'user');
   const text = sanitizePreview(firstMessage?.content) || sanitizePreview(preview);
   if (text.length <= MAX_LENGTH) return text || 'New chat';
-  // Removes half an emoji at the end, because it would be shown as a broken character.
+  // Removes half an emoji at the end of the cut text, because it would be shown as a broken character.
   return `${text.slice(0, MAX_LENGTH).replace(/[\ud800-\udbff]$/, '')}…`;
 }
 
 function sanitizePreview(text = ''): string {
   const request = text.replace(/<edit_request>[\s\S]*?<\/edit_request>/g, '');
-  // Searches for tags only up to the last ">". A long text with many "<" after it would otherwise take seconds.
+  // Removes tags only up to the last ">". In a long text with many "<" and no ">", the search for tags would take
+  // seconds.
+
   const end = request.lastIndexOf('>') + 1;
   return (request.slice(0, end).replace(/<[^>]+>/g, '') + request.slice(end)).replace(/\s+/g, ' ').trim();
 }

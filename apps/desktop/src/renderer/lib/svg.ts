@@ -4,7 +4,7 @@ export function getForegroundColor(): string {
   return getComputedStyle(document.documentElement).getPropertyValue('--foreground').trim() || '#e3e2e5';
 }
 
-/** Writes the colour into the SVG, because an image does not inherit colours from the page. */
+/** Writes the text colour into the SVG, because an SVG in an image does not inherit the colours of the page. */
 export function themeSvgContent(svg: string, color: string): string {
   return svg
     .replace(/currentColor/gi, () => color)
@@ -19,8 +19,8 @@ export function svgToDataUrl(svg: string): string {
 }
 
 /**
- * Addresses that the browser would load without a click if the SVG is part of the page. In an image it does not load
- * them.
+ * Finds addresses that the browser would load by itself if the SVG were part of the page. Such an SVG is shown as an
+ * image instead, where the browser does not load them.
  */
 const OUTSIDE_ADDRESS = /\\|<feImage|\b(?:image-set|src|url)\((?!#|&quot;#|'#)/i;
 

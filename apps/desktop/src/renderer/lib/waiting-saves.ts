@@ -5,7 +5,10 @@ const SAVE_DELAY_MS = 500;
 
 type Save = () => Promise<unknown>;
 
-/** The key is the subject of the save. A newer save replaces an older one of the same subject. */
+/**
+ * The saves that wait for a pause in typing. The key is the subject of a save, such as a form. A newer save replaces an
+ * older one with the same subject.
+ */
 const waiting = new Map<unknown, { timer: number; save: Save }>();
 const running = new Set<Promise<unknown>>();
 
@@ -19,7 +22,8 @@ export function isWaiting(subject: unknown): boolean {
 }
 
 /**
- * Does nothing if no save is waiting. A save that fails is kept for the next call, and has reported its failure itself.
+ * Runs the subject's waiting save immediately, if there is one. If it fails, it reports the failure itself and is tried
+ * again at the next call.
  */
 export async function saveNow(subject: unknown): Promise<void> {
   const due = waiting.get(subject);
@@ -34,13 +38,16 @@ export async function saveNow(subject: unknown): Promise<void> {
   running.delete(saved);
 }
 
-/** Resolves when all saves are done, including those that were already running. */
+/** Runs all waiting saves. Resolves when these and the ones that were already running have ended. */
 export async function saveAll(): Promise<void> {
   for (const subject of waiting.keys()) void saveNow(subject);
   await Promise.all(running);
 }
 
-/** Set by open dialogs whose text is normally saved with a button. */
+/**
+ * Functions that open dialogs have registered with `beforePageEnds`. They save a text that is normally saved with a
+ * button.
+ */
 const endings = new Set<() => void>();
 
 /** Calls `finish` before the page closes. Returns a function that cancels this. */
@@ -52,8 +59,8 @@ export function beforePageEnds(finish: () => void): () => void {
 /** Saves everything that was typed. Call this before the page closes. */
 export function finishTyping(): Promise<void> {
   for (const finish of [...endings]) finish();
-  // Leaving the field also completes a word in the input method, and some fields are saved only when they lose the
-  // focus.
+  // Removes the focus from the text field. This completes a word in the input method, and some fields are saved only
+  // when they lose the focus.
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   return saveAll();
 }

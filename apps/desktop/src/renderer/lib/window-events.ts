@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 
-/** Requests between parts of the page that do not import each other. */
+/** Events with which parts of the page send each other requests without an import. */
 export interface WindowEvents {
   'zorva:focus-input': { sessionId?: string } | undefined;
   'zorva:paste-files': { files: File[] };
@@ -15,13 +15,16 @@ export function raiseWindowEvent<Event extends Name>(name: Event, detail: Window
   window.dispatchEvent(new CustomEvent(name, { detail }));
 }
 
-/** For the `onCloseAutoFocus` of a popover. Moves the focus to the composer, unless the user has moved it elsewhere. */
+/**
+ * Moves the focus to the composer when a popover closes, unless the user has moved the focus elsewhere. Pass it to the
+ * popover as `onCloseAutoFocus`.
+ */
 export function returnToComposer(event: Event): void {
   event.preventDefault();
   if (document.activeElement === document.body) raiseWindowEvent('zorva:focus-input', undefined);
 }
 
-/** Returns a function that removes the listener. */
+/** Listens to an event. Returns a function that removes the listener. */
 export function onWindowEvent<Event extends Name>(
   name: Event,
   listener: (detail: WindowEvents[Event]) => void,

@@ -80,7 +80,10 @@ async function signIn(workspaceId: string, sourceSlug: string): Promise<void> {
   if (!result.success) throw new Error(result.error);
 }
 
-/** Reads the badges of a link. Each must refer to an existing part of the text. */
+/**
+ * Reads the badges in a link, which are JSON. Returns none of them if one does not refer to an existing part of the
+ * text.
+ */
 function parseBadges(text: string, json?: string): ContentBadge[] {
   if (!json) return [];
   try {

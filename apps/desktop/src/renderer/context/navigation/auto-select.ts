@@ -7,8 +7,9 @@ import * as storage from '@/lib/local-storage.ts';
 import type { NavigationState, SessionsNavigationState } from '../../../shared/navigation.ts';
 
 /**
- * Selects the first suitable item if the state has no selection or its session no longer exists. Replaces the list of a
- * deleted status with the list of all sessions. Returns the same object if nothing changes.
+ * Returns the state to show for a requested one. If no item is selected or the selected session no longer exists,
+ * selects the first suitable item. If the list's status was deleted, switches to the list of all sessions. Returns the
+ * same object if nothing changes.
  */
 export function withSelection(get: Getter, state: NavigationState): NavigationState {
   if (state.navigator === 'sessions') {
@@ -43,7 +44,10 @@ export function isStillThere(get: Getter, state: NavigationState): boolean {
   }
 }
 
-/** Only for statuses. The list of a deleted label stays useful, because sessions keep the label. */
+/**
+ * Whether the view lists the sessions of a deleted status. A deleted label does not count, because sessions keep the
+ * label and the list stays useful.
+ */
 function isOfDeletedStatus(get: Getter, { filter }: SessionsNavigationState): boolean {
   if (filter.kind !== 'state') return false;
   const { isLoadedAtom, errorAtom, valueAtom } = workspaceData.statuses;
@@ -51,7 +55,10 @@ function isOfDeletedStatus(get: Getter, { filter }: SessionsNavigationState): bo
   return isKnown && !get(valueAtom).some(({ id }) => id === filter.stateId);
 }
 
-/** Keeps a session that exists, even if the filter does not list it. */
+/**
+ * Keeps the selected session as long as it exists, even if the filter hides it. Otherwise selects the last selected
+ * session of the list, or the first one.
+ */
 function withSession(get: Getter, state: SessionsNavigationState): NavigationState {
   if (state.details && isStillThere(get, state)) return state;
   const listed = listedSessions(get, state.filter);

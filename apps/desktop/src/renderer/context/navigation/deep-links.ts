@@ -4,14 +4,12 @@ import type { ParsedActionRoute, ParsedRoute } from '../../../shared/route-parse
 import { type DeepLinkNavigation, PERMISSION_MODE_CONFIG } from '../../../shared/types.ts';
 import { modeOf } from './action-routes.ts';
 
-/**
- * The question that the user must confirm before a link runs an action, because any web page can contain such a link.
- */
+/** A question that the user must answer before a link runs an action, because any web page can contain such a link. */
 export interface LinkQuestion {
   title: string;
   confirmLabel: string;
   isDestructive?: boolean;
-  /** The values come from the link. Show them completely and without formatting. */
+  /** The details of the action. Their values come from the link, so show them completely and without formatting. */
   facts: [name: string, value: string][];
 }
 
@@ -21,8 +19,8 @@ export function linkAction({ action, actionParams }: DeepLinkNavigation): Parsed
 }
 
 /**
- * Returns null for harmless actions. These delete, send or replace nothing, and do not change an agent's permissions or
- * prompt.
+ * Returns the question for an action, or null if the action is harmless. A harmless action deletes, sends and replaces
+ * nothing, and does not change an agent's permissions or prompt.
  */
 export function questionFor({ name, id, params }: ParsedActionRoute): LinkQuestion | null {
   const mode = modeOf(params);

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
 import { type History, pushEntry, step } from './history.ts';
 
-/** Each letter is an entry. The capital letter is the current one, and "x" no longer exists. */
+/**
+ * Reads a history from a text such as "abC". Each letter is a view. The capital letter is the current one, and "x" is a
+ * view that no longer exists.
+ */
 const read = (text: string): History => ({ entries: [...text.toLowerCase()], position: text.search(/[A-Z]/) });
 const isThere = (route: string) => route !== 'x';
 

@@ -1,6 +1,6 @@
 import type { Route } from '../../../shared/routes.ts';
 
-/** The views that a window has shown. It is separate from the history of the browser. */
+/** The views that a window has shown, for the buttons Back and Forward. The browser's own history is not used. */
 export interface History {
   entries: readonly Route[];
   position: number;
@@ -8,7 +8,7 @@ export interface History {
 
 export const EMPTY_HISTORY: History = { entries: [], position: -1 };
 
-/** Adds a view and removes the entries after the current one. Does nothing if the view is already shown. */
+/** Adds a view after the current one and removes the views that followed. Does nothing if the view is already shown. */
 export function pushEntry(history: History, route: Route): History {
   const { entries, position } = history;
   if (entries[position] === route) return history;
@@ -20,7 +20,7 @@ export function replaceEntry(history: History, route: Route): History {
   return position < 0 ? pushEntry(history, route) : { entries: entries.with(position, route), position };
 }
 
-/** Moves to the nearest entry that is valid and not already shown. Removes the entries that it skips. */
+/** Goes back or forward to the nearest view that still exists and is not already shown. Removes the views that it skips. */
 export function step({ entries, position }: History, direction: -1 | 1, isValid: (route: Route) => boolean): History {
   const isWorthIt = (route: Route) => route !== entries[position] && isValid(route);
   const before = entries.slice(0, position);

@@ -20,10 +20,13 @@ import { forgetViews, keepSomethingSelected, lastSettingsSubpage, showView } fro
 
 export type ConfirmLink = (question: LinkQuestion) => Promise<boolean>;
 
-/** Requests that wait until the sessions are loaded, because a route may name a session that does not exist. */
+/**
+ * Routes and links that arrived before the sessions were loaded. They wait, because the page cannot know yet whether a
+ * session in a route exists.
+ */
 const held: (() => unknown)[] = [];
 
-/** Starts to follow routes, links and notifications. Returns a function that stops this. */
+/** Starts to react to routes, links and clicked notifications. Returns a function that stops this. */
 export function startNavigation(confirmLink: ConfirmLink): () => void {
   const { appBridge } = window;
   const hear = ({ detail }: WindowEventMap[typeof NAVIGATE_EVENT]) => detail?.route && void followRoute(detail.route);
@@ -40,7 +43,7 @@ export function startNavigation(confirmLink: ConfirmLink): () => void {
   return () => endings.forEach((end) => end());
 }
 
-/** Shows a view synchronously, or runs an action and waits for it. Never rejects. */
+/** Shows a view immediately, or runs an action and waits until it has ended. Never rejects. */
 export async function followRoute(route: Route): Promise<void> {
   if (!store.get(sessionsLoadedAtom)) return void held.push(() => followRoute(route));
   const parsed = parseRoute(route === routes.view.settings() ? routes.view.settings(lastSettingsSubpage()) : route);
@@ -66,7 +69,10 @@ function whenLoaded(run: () => unknown): void {
   else held.push(run);
 }
 
-/** Shows the view in the window's address. Ignores an action there, because every reload would run it again. */
+/**
+ * Shows the view in the window's address. Ignores an address with an action, because every reload would run the action
+ * again.
+ */
 function restoreView(): void {
   if (!store.get(sessionsLoadedAtom)) return;
   const sessionId = readAddress('sessionId');

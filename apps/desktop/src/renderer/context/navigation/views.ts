@@ -15,8 +15,8 @@ import { EMPTY_HISTORY, pushEntry, replaceEntry, step } from './history.ts';
 export const historyAtom = atom(EMPTY_HISTORY);
 
 /**
- * The state to show instead, after sessions, statuses, sources or skills were added or removed. Null if it is
- * unchanged.
+ * The state to show instead of the current one, if a change of the sessions, statuses, sources or skills requires
+ * another selection. Null if the current state can stay.
  */
 const correctionAtom = atom((get) => {
   const state = get(navigationStateAtom);
@@ -24,7 +24,10 @@ const correctionAtom = atom((get) => {
   return wanted === state ? null : wanted;
 });
 
-/** Shows a view, and updates selection, address and history. Keeps the right sidebar unless the state sets one. */
+/**
+ * Shows a view, and updates the selection, the address and the history. The right sidebar stays as it is, unless
+ * `wanted` changes it.
+ */
 export function showView(wanted: NavigationState, record = pushEntry): void {
   const { rightSidebar } = store.get(navigationStateAtom);
   const state = withSelection(store.get, rightSidebar ? { rightSidebar, ...wanted } : wanted);
@@ -45,7 +48,7 @@ export function lastSettingsSubpage(): SettingsSubpage {
   return storage.get(storage.KEYS.lastSettingsSubpage, z.enum(VALID_SETTINGS_SUBPAGES), 'app' as const);
 }
 
-/** Selects another item when the shown one is deleted, and the first item when an empty list is filled. */
+/** Selects another item when the selected one is deleted, and the first item when an empty list gets one. */
 export function keepSomethingSelected(): () => void {
   return store.sub(correctionAtom, () => {
     const state = store.get(correctionAtom);

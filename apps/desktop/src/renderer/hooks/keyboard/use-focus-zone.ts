@@ -5,7 +5,7 @@ interface Options {
   zoneId: FocusZoneId;
   onFocus?: () => void;
   onBlur?: () => void;
-  /** Moves the focus into the zone. By default, the element of `zoneRef` gets the focus. */
+  /** Moves the focus into the zone. If absent, the element of `zoneRef` gets the focus. */
   focusFirst?: () => void;
 }
 

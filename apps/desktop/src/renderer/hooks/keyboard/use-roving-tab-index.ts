@@ -1,7 +1,7 @@
 import { useState, type KeyboardEvent } from 'react';
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 
-/** The arrow keys that move in a list, with their direction. */
+/** The arrow keys that move in a list. 1 means to the next item, and -1 to the previous one. */
 const ARROWS: Record<'vertical' | 'horizontal' | 'both', Partial<Record<string, number>>> = {
   vertical: { ArrowDown: 1, ArrowUp: -1 },
   horizontal: { ArrowRight: 1, ArrowLeft: -1 },
@@ -10,36 +10,36 @@ const ARROWS: Record<'vertical' | 'horizontal' | 'both', Partial<Record<string, 
 
 interface Walk {
   orientation?: keyof typeof ARROWS;
-  /** Whether moving past one end leads to the other end. */
+  /** Whether an arrow key moves from the last item to the first one, and back. */
   wrap?: boolean;
 }
 
 export interface RovingOptions extends Walk {
-  /** In the order in which they are drawn. */
+  /** The ids of all items, in the order in which the list shows them. */
   ids: string[];
   selectedId: string | null;
-  /** The index to start from if the selected item is not in the list. */
+  /** The index of the active item at first, if the selected item is not in the list. */
   initialIndex?: number;
   enabled?: boolean;
   /** Whether the keyboard focus moves to the active item. */
   moveFocus?: boolean;
-  /** Called when a key has moved to the item. */
+  /** Called with the new active item when the user has moved to it with a key. */
   onNavigate?: (id: string) => void;
-  /** Called instead of `onNavigate` if Shift is pressed. */
+  /** Called instead of `onNavigate` if the user holds Shift to extend the selection. */
   onExtendSelection?: (id: string) => void;
-  /** Called for Enter and Space. */
+  /** Called when the user presses Enter or Space on the item. */
   onActivate?: (id: string) => void;
-  /** Called for Delete and Backspace. */
+  /** Called when the user presses Delete or Backspace on the item. */
   onDelete?: (id: string) => void;
-  /** Called for the menu key and Shift+F10. */
+  /** Called when the user presses the menu key or Shift+F10 on the item. */
   onContextMenu?: (id: string, element: HTMLElement) => void;
 }
 
 export const itemElementId = (id: string) => `item-${id}`;
 
 /**
- * Returns the item to which a key moves, or undefined for other keys. If `fromId` is not listed, arrows move to an end
- * of the list.
+ * Returns the item to which a key moves, or undefined for a key that does not move. If `fromId` is not in the list, an
+ * arrow key moves to the first or last item.
  */
 export function idAfterKey(
   ids: string[],
@@ -57,8 +57,9 @@ export function idAfterKey(
 }
 
 /**
- * Manages the active item of a list, which is the only one that Tab reaches. A new selection also becomes the active
- * item. When the active item is removed, the item that is now at its index becomes active.
+ * Manages the active item of a list. Only this item can be reached with Tab, and keys move from it to others. When
+ * another item is selected, it becomes active too. When the active item is removed, the item that takes its index
+ * becomes active.
  */
 export function useRovingTabIndex(options: RovingOptions) {
   const { ids, selectedId, initialIndex = 0, enabled = true, moveFocus = true } = options;
@@ -72,7 +73,7 @@ export function useRovingTabIndex(options: RovingOptions) {
   const activeId = ids[index];
   const setActiveId = (id: string) => setPlace((before) => ({ ...before, id }));
 
-  /** Returns whether the key moves in the list. */
+  /** Moves the active item with an arrow key, Home or End. Returns false for other keys. */
   function move(fromId: string | undefined, { key, shiftKey }: KeyboardEvent, takesFocus: boolean): boolean {
     // Does not wrap while a range is extended, because the range would then include nearly the whole list.
     const id = idAfterKey(ids, fromId, key, shiftKey ? { ...options, wrap: false } : options);
@@ -85,7 +86,7 @@ export function useRovingTabIndex(options: RovingOptions) {
     return true;
   }
 
-  /** Returns whether the key runs a command on the item. */
+  /** Runs the command that the key has for this item. Returns false if the key has none. */
   function actOn(id: string, { key, shiftKey }: KeyboardEvent): boolean {
     if (key === 'Enter' || key === ' ') onActivate?.(id);
     else if (onDelete && (key === 'Delete' || key === 'Backspace')) onDelete(id);
@@ -99,14 +100,17 @@ export function useRovingTabIndex(options: RovingOptions) {
   return {
     activeId,
     setActiveId,
-    /** For the `onKeyDown` of the items. Ignores keys that the list does not use. */
+    /** Pass this to the items as `onKeyDown`. It ignores keys that the list does not use. */
     onKeyDown: (event: KeyboardEvent) => {
       if (isComposing(event) || !enabled || !activeId) return;
       if (!move(activeId, event, moveFocus) && !actOn(activeId, event)) return;
       event.preventDefault();
       event.stopPropagation();
     },
-    /** For the arrow keys in a text field that keeps the focus. Starts at an end if the selected item is not listed. */
+    /**
+     * Moves in the list with the arrow keys while a text field keeps the focus. If the selected item is not in the
+     * list, the first key moves to the first or last item.
+     */
     moveFromField: (event: KeyboardEvent) => {
       if (enabled) move(ids.includes(selectedId ?? '') ? activeId : undefined, event, false);
     },
