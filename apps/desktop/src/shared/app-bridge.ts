@@ -5,7 +5,10 @@ import type { WorkspaceSettings } from './records.ts';
 import type { RequestChannel, Requests } from './requests.ts';
 import type { SessionCommand, SessionCommandAnswer } from './session-commands.ts';
 
-/** The members that send a request to the main process. Each has its channel and the number of its arguments. */
+/**
+ * The members of the bridge that send a request to the main process. Each entry contains the channel and the number of
+ * arguments.
+ */
 export const REQUEST_MEMBERS = {
   getSessions: [IPC_CHANNELS.GET_SESSIONS, 0],
   getSessionMessages: [IPC_CHANNELS.GET_SESSION_MESSAGES, 1],
@@ -219,8 +222,8 @@ export const REQUEST_MEMBERS = {
 } as const satisfies Record<string, RequestEntry>;
 
 /**
- * The members that subscribe to an event of the main process. Each has its channel and the number of values that a
- * listener gets.
+ * The members of the bridge that subscribe to an event of the main process. Each entry contains the channel and the
+ * number of values that a listener receives.
  */
 export const EVENT_MEMBERS = {
   onSessionEvent: [IPC_CHANNELS.SESSION_EVENT, 1],
@@ -258,7 +261,10 @@ type RequestEntry = {
 
 type EventEntry = { [Channel in EventChannel]: readonly [Channel, Payload<Channel>['length']] }[EventChannel];
 
-/** The arguments of a listener. An event that always carries null calls its listener without arguments. */
+/**
+ * The arguments with which an event calls its listeners. An event whose only value is null calls them without
+ * arguments.
+ */
 type Payload<Channel extends EventChannel> = Events[Channel] extends [null] ? [] : Events[Channel];
 
 type RequestMembers = {
@@ -273,13 +279,13 @@ type EventMembers = {
   [Member in keyof typeof EVENT_MEMBERS]: Subscribe<(typeof EVENT_MEMBERS)[Member][0]>;
 };
 
-/** Each call adds a subscription, even for the same listener. The returned function ends it. */
+/** Adds a listener, even if it was added before. The returned function removes it once. */
 type Subscribe<Channel extends EventChannel> = (listener: (...payload: Payload<Channel>) => void) => () => void;
 
-/** A page's only way into the main process. */
+/** The page's connection to the main process. Everything that a page requests or receives goes through it. */
 export interface AppBridge extends RequestMembers, EventMembers {
-  // The tables above cannot say which answer belongs to which command, or which value to which key. These signatures
-  // can.
+  // These members also have a more exact type than the tables above can express: the type of the answer depends on the
+  // command, and the type of the value on the key.
   sessionCommand<Command extends SessionCommand>(
     sessionId: string,
     command: Command,
@@ -290,18 +296,18 @@ export interface AppBridge extends RequestMembers, EventMembers {
     value: WorkspaceSettings[Key],
   ): Promise<void>;
 
-  // These two use the same channel, and each returns one half of its answer.
+  // Both members send the same request, and each returns one part of the answer.
   getAuthState(): Promise<AuthState>;
   getSetupNeeds(): Promise<SetupNeeds>;
 
   /**
-   * Registers a function that saves what the page has not saved yet. It runs before the window closes or the
-   * application quits, and both wait a moment for it.
+   * Registers a function that saves what the page has not saved yet. The function runs before the window closes or the
+   * application quits. Both wait for it for a moment.
    */
   beforePageEnds(save: () => Promise<unknown>): () => void;
   /** Writes to the main process's log. */
   debugLog(...values: unknown[]): void;
-  /** Returns at once, because the page already has the versions and sends no request. */
+  /** Returns the versions immediately, because the page already has them. */
   getVersions(): { runtime: string; engine: string; shell: string };
 }
 

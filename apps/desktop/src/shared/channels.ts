@@ -1,4 +1,4 @@
-/** All channels between the main process and the pages. The values are the names that are sent. */
+/** All channels between the main process and the pages. The values are the names in the messages. */
 export const IPC_CHANNELS = {
   GET_SESSIONS: 'sessions:get',
   CREATE_SESSION: 'sessions:create',
@@ -71,7 +71,7 @@ export const IPC_CHANNELS = {
   THEME_BROADCAST_WORKSPACE_THEME: 'theme:broadcastWorkspaceTheme',
   THEME_WORKSPACE_THEME_CHANGED: 'theme:workspaceThemeChanged',
 
-  /** Reserved. Nothing uses it. */
+  /** Not used. The name is reserved, so that no other channel takes it. */
   GET_VERSIONS: 'system:versions',
   GET_HOME_DIR: 'system:homeDir',
   GET_DOCS_URL: 'system:docsUrl',

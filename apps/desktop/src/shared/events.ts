@@ -8,7 +8,7 @@ export interface Events {
   [IPC_CHANNELS.SESSION_EVENT]: [event: SessionEvent];
   [IPC_CHANNELS.SESSION_FILES_CHANGED]: [sessionId: string];
 
-  /** The page answers by confirming or cancelling the close. */
+  /** Asks the page whether the window may close. The page answers with WINDOW_CONFIRM_CLOSE or WINDOW_CANCEL_CLOSE. */
   [IPC_CHANNELS.WINDOW_CLOSE_REQUESTED]: [];
   [IPC_CHANNELS.WINDOW_FOCUS_STATE]: [isFocused: boolean];
 
@@ -30,14 +30,14 @@ export interface Events {
   [IPC_CHANNELS.NOTIFICATION_NAVIGATE]: [target: { workspaceId: string; sessionId: string }];
   [IPC_CHANNELS.BADGE_DRAW]: [badge: { count: number; iconDataUrl: string }];
 
-  /** A setting has changed, or a workspace's name or icon. The pages then load again what they show. */
+  /** A setting, or a workspace's name or icon, has changed. The pages then load the settings that they show again. */
   [IPC_CHANNELS.SETTINGS_CHANGED]: [];
   [IPC_CHANNELS.LLM_CONNECTIONS_CHANGED]: [];
   [IPC_CHANNELS.COPILOT_DEVICE_CODE]: [code: { userCode: string; verificationUri: string }];
   [IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED]: [nothing: null];
 
-  // These carry the whole list of one workspace, but not its id. So they are sent only to the windows of that
-  // workspace.
+  // These events contain a complete list of one workspace, but not the workspace's id. So only the windows of that
+  // workspace receive them.
   [IPC_CHANNELS.SOURCES_CHANGED]: [sources: LoadedSource[]];
   [IPC_CHANNELS.SKILLS_CHANGED]: [skills: LoadedSkill[]];
 

@@ -12,7 +12,7 @@ interface MenuEntry {
   shortcutDisplayOther?: string;
 }
 
-/** A command that the page carries out itself. */
+/** A menu item that runs an action of the page. */
 export interface MenuItemAction extends MenuEntry {
   type: 'action';
   id: 'toggleFocusMode' | 'toggleSidebar';
@@ -20,7 +20,7 @@ export interface MenuItemAction extends MenuEntry {
   ipcChannel: EventChannel;
 }
 
-/** An editing or window operation, which the page requests from the main process. */
+/** A menu item for an editing or window operation, such as copy. The page asks the main process to run it. */
 export interface MenuItemRole extends MenuEntry {
   type: 'role';
   role: MenuRole;
@@ -60,7 +60,7 @@ export interface SettingsMenuItem {
   description: string;
 }
 
-/** The pages' table of texts has them as its group `appMenu`. */
+/** The texts of the menu. The pages' table of texts contains them as the group `appMenu`. */
 export const MENU_TEXTS = {
   newWindow: '新しいウィンドウ',
   openInNewWindow: '新しいウィンドウで開く',
@@ -143,7 +143,7 @@ export const SETTINGS_ITEMS: readonly SettingsMenuItem[] = SETTINGS_PAGES.map(({
   icon: SETTINGS_ICONS[id],
 }));
 
-/** Empty for an item without a shortcut. */
+/** Returns the item's shortcut as the menu shows it, or an empty string if the item has none. */
 export function getShortcutDisplay(item: MenuItemAction | MenuItemRole, isMac: boolean): string {
   return (isMac ? item.shortcutDisplayMac : item.shortcutDisplayOther) ?? '';
 }

@@ -2,8 +2,8 @@ import type { SourceType } from '@zorva-agent/core';
 import { isValidSettingsSubpage, type SettingsSubpage } from './settings-pages.ts';
 
 /**
- * What a window shows: its list, the selected item and the right sidebar. A state is replaced by a new one, and never
- * changed in place.
+ * What a window shows: a list, the selected item and the right sidebar. Never change a state in place, but replace it
+ * by a new one.
  */
 export type NavigationState =
   | SessionsNavigationState
@@ -44,7 +44,10 @@ export interface AgentsNavigationState {
   rightSidebar?: RightSidebarPanel;
 }
 
-/** Only the filter "archived" shows archived sessions. The id "__all__" stands for any label or any view. */
+/**
+ * Decides which sessions a list contains. Archived sessions are only in the list "archived". The id "__all__" stands
+ * for any label or any view.
+ */
 export type SessionFilter =
   | { kind: 'allSessions' }
   | { kind: 'flagged' }
@@ -81,7 +84,10 @@ export const isSkillsNavigation = (state: NavigationState): state is SkillsNavig
 export const isAgentsNavigation = (state: NavigationState): state is AgentsNavigationState =>
   state.navigator === 'agents';
 
-/** A short text that identifies a state. It leaves out the source filter and the right sidebar. */
+/**
+ * Returns a short text for a state, from which `parseNavigationStateKey` can restore it. The text does not contain the
+ * source filter and the right sidebar.
+ */
 export function getNavigationStateKey(state: NavigationState): string {
   switch (state.navigator) {
     case 'sources':
@@ -102,7 +108,7 @@ export function getNavigationStateKey(state: NavigationState): string {
   }
 }
 
-/** The state that a key identifies, or null for any other text. */
+/** Returns the state for a text from `getNavigationStateKey`, or null for any other text. */
 export function parseNavigationStateKey(key: string): NavigationState | null {
   const after = (prefix: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : null);
 

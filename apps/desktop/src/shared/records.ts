@@ -1,8 +1,8 @@
 import type { KeyResult, WorkspaceDefaults } from '@zorva-agent/core';
 
 /**
- * The answer of a request that returns its failure instead of throwing it. After a success it has the fields of
- * `Value`.
+ * The answer to a request that can fail. A failure is returned and not thrown. A successful answer also has the fields
+ * of `Value`.
  */
 export type Outcome<Value = unknown> = ({ success: true } & Value) | Failure;
 
@@ -13,7 +13,10 @@ interface Failure {
   code?: 'needs_auth';
 }
 
-/** For `baseUrl`, `defaultModel` and `models`, an absent field keeps the stored value, and null removes it. */
+/**
+ * What the user has entered for a connection. If `baseUrl`, `defaultModel` or `models` is absent, its stored value
+ * stays. If it is null, the stored value is removed.
+ */
 export interface LlmConnectionSetup {
   slug: string;
   /** An API key, or the access token of a signed-in connection. It is stored only in the credential store. */
@@ -28,8 +31,8 @@ export type OAuthResult = Outcome;
 export type ClaudeOAuthResult = Outcome;
 
 /**
- * The answer to a credential request. The request's mode decides which fields are set: `value`, `username` and
- * `password`, or `headers`.
+ * The user's answer when an agent asks for a credential. The mode of the request decides which fields are set: `value`,
+ * `username` and `password`, or `headers`.
  */
 export interface CredentialResponse {
   type: 'credential';
@@ -37,7 +40,7 @@ export interface CredentialResponse {
   username?: string;
   password?: string;
   headers?: Record<string, string>;
-  /** If true, the other fields are ignored. */
+  /** True if the user has refused to answer. The other fields are then ignored. */
   cancelled: boolean;
 }
 
@@ -46,7 +49,7 @@ export interface WorkspaceSettings extends Omit<WorkspaceDefaults, 'colorTheme'>
   localMcpEnabled?: boolean;
 }
 
-/** Entries are ordered folders first, then by name. Sizes are in bytes. */
+/** A file or a folder of a skill. In a list, the folders come first, and both are sorted by name. `size` is in bytes. */
 export type SkillFile = { name: string } & (
   | { type: 'file'; size: number }
   | { type: 'directory'; children: SkillFile[] }
@@ -67,7 +70,10 @@ export interface FileSearchResult {
 
 export interface SessionSearchResult {
   sessionId: string;
-  /** The number of messages that match, up to ten. `matches` holds the first few. */
+  /**
+   * The number of messages that contain the text, but never more than ten. `matches` contains only the first few of
+   * them.
+   */
   matchCount: number;
   matches: SessionSearchMatch[];
 }
@@ -89,7 +95,7 @@ export type McpToolsResult = Outcome<{ tools: McpToolWithPermission[] }>;
 export interface McpToolWithPermission {
   name: string;
   description?: string;
-  /** True if the mode "safe" runs the tool without asking. */
+  /** True if the permission mode "safe" allows the tool without asking the user. */
   allowed: boolean;
 }
 
@@ -103,10 +109,10 @@ export interface NewObjective {
 
 export const PROFILE_FIELDS = ['name', 'timezone', 'language', 'city', 'country', 'notes'] as const;
 
-/** What users enter about themselves in the preferences. */
+/** What users have entered about themselves in the preferences. */
 export type Profile = Record<(typeof PROFILE_FIELDS)[number], string>;
 
-/** A tool icon and the command-line programs it stands for. */
+/** An icon, and the command-line programs for which it is shown. */
 export interface ToolIconMapping {
   id: string;
   displayName: string;
@@ -123,15 +129,15 @@ export interface ThemePreferences {
 export interface UpdateInfo {
   available: boolean;
   currentVersion: string;
-  /** Null until the update feed has answered. */
+  /** Null until the application has received the list of releases. */
   latestVersion: string | null;
   downloadState: 'idle' | 'downloading' | 'ready' | 'installing' | 'error';
-  /** Whole percent. */
+  /** In percent, without decimals. */
   downloadProgress: number;
   error?: string;
 }
 
-/** What went wrong in a page, for a crash report. */
+/** An error in a page, for a crash report. */
 export interface PageFailure {
   message: string;
   stack?: string;
@@ -150,6 +156,9 @@ export interface GitBashStatus {
 export interface DeepLinkNavigation {
   view?: string;
   action?: string;
-  /** `id` is the session or other object that the action changes. The other values are the link's query parameters. */
+  /**
+   * The details of the action. `id` is the id of the session or other object that the action changes. The other values
+   * are the link's query parameters.
+   */
   actionParams?: Record<string, string>;
 }

@@ -57,8 +57,8 @@ import type { SendMessageOptions, SessionCommand, SessionCommandAnswer } from '.
 import type { SettingRequests } from './setting-requests.ts';
 
 /**
- * The requests that a page can send to the main process, with the arguments and the answer of each channel. The members
- * of `appBridge` and the handlers take their types from here.
+ * All requests that a page can send to the main process, with the arguments and the answer of each channel. The members
+ * of `appBridge` and the handlers in the main process get their types from here.
  */
 export interface Requests extends SettingRequests {
   [IPC_CHANNELS.GET_SESSIONS](): Session[];
@@ -70,7 +70,7 @@ export interface Requests extends SettingRequests {
   ): Session;
   [IPC_CHANNELS.DELETE_SESSION](sessionId: string): void;
   [IPC_CHANNELS.GET_SESSION_MESSAGES](sessionId: string): Session | null;
-  /** Resolves as soon as the message is on its way. The agent's answer arrives as session events. */
+  /** Resolves when the main process has accepted the message. The agent's answer arrives later, as session events. */
   [IPC_CHANNELS.SEND_MESSAGE](
     sessionId: string,
     message: string,
@@ -91,7 +91,10 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.GET_PENDING_PLAN_EXECUTION](sessionId: string): PendingPlanExecution | null;
   [IPC_CHANNELS.GET_SESSION_FILES](sessionId: string): SessionFile[];
   [IPC_CHANNELS.GET_SESSION_NOTES](sessionId: string): string;
-  /** `read` is the text that the user began to edit. What others have written since then is kept. */
+  /**
+   * Saves the notes. `read` is the text that the page had loaded before the user changed it. If others have changed the
+   * notes since then, their changes are kept too.
+   */
   [IPC_CHANNELS.SET_SESSION_NOTES](sessionId: string, content: string, read: string): void;
   [IPC_CHANNELS.WATCH_SESSION_FILES](sessionId: string): void;
   [IPC_CHANNELS.UNWATCH_SESSION_FILES](): void;
@@ -107,10 +110,14 @@ export interface Requests extends SettingRequests {
 
   [IPC_CHANNELS.GET_WORKSPACES](): Workspace[];
   /**
-   * Without a name, a folder that already is a workspace keeps its name, and a new workspace gets the folder's name.
+   * Makes the folder a workspace. If `name` is absent, a folder that is already a workspace keeps its name, and a new
+   * workspace gets the name of the folder.
    */
   [IPC_CHANNELS.CREATE_WORKSPACE](folderPath: string, name?: string): Workspace;
-  /** Looks for a folder of that name in `parent`, or else in the default folder of workspaces. */
+  /**
+   * Returns the path that a workspace with the folder name `slug` would have, and whether it already exists. The
+   * workspace would be in `parent`, or else in the default folder for workspaces.
+   */
   [IPC_CHANNELS.CHECK_WORKSPACE_SLUG](slug: string, parent?: string): { exists: boolean; path: string };
 
   [IPC_CHANNELS.GET_WINDOW_WORKSPACE](): string | null;
@@ -120,7 +127,7 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.SWITCH_WORKSPACE](workspaceId: string): void;
   [IPC_CHANNELS.CLOSE_WINDOW](): void;
   [IPC_CHANNELS.WINDOW_CONFIRM_CLOSE](): void;
-  /** The window stays open, because the page has closed a dialog instead. */
+  /** Sent by a page that has closed a dialog instead of the window. The window then stays open. */
   [IPC_CHANNELS.WINDOW_CANCEL_CLOSE](): void;
   [IPC_CHANNELS.WINDOW_SET_TRAFFIC_LIGHTS](visible: boolean): void;
   [IPC_CHANNELS.WINDOW_GET_FOCUS_STATE](): boolean;
@@ -135,10 +142,10 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.FS_SEARCH](basePath: string, query: string): FileSearchResult[];
   [IPC_CHANNELS.OPEN_FOLDER_DIALOG](): string | null;
 
-  /** The page does not wait for an answer. */
+  /** Writes to the log of the main process. The page does not wait for an answer. */
   [IPC_CHANNELS.DEBUG_LOG](...values: unknown[]): void;
 
-  /** True for dark colours. */
+  /** Returns true if the system uses dark colours. */
   [IPC_CHANNELS.GET_SYSTEM_THEME](): boolean;
   [IPC_CHANNELS.THEME_GET_APP](): ThemeOverrides | null;
   [IPC_CHANNELS.THEME_GET_PRESETS](): PresetTheme[];
@@ -146,16 +153,19 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.THEME_BROADCAST_PREFERENCES](preferences: ThemePreferences): void;
   [IPC_CHANNELS.THEME_GET_WORKSPACE_COLOR_THEME](workspaceId: string): string | null;
   [IPC_CHANNELS.THEME_SET_WORKSPACE_COLOR_THEME](workspaceId: string, themeId: string | null): void;
-  /** The themes by workspace id. A workspace without its own theme has undefined. */
+  /**
+   * Returns the theme of each workspace, by workspace id. The value is undefined for a workspace without a theme of its
+   * own.
+   */
   [IPC_CHANNELS.THEME_GET_ALL_WORKSPACE_THEMES](): Record<string, string | undefined>;
   [IPC_CHANNELS.THEME_BROADCAST_WORKSPACE_THEME](workspaceId: string, themeId: string | null): void;
 
   [IPC_CHANNELS.GET_HOME_DIR](): string;
-  /** Empty when no documentation site is set up. */
+  /** Returns an empty string if no documentation site is configured. */
   [IPC_CHANNELS.GET_DOCS_URL](): string;
-  /** False when no service for shared sessions is set up. */
+  /** Returns false if no service for shared sessions is configured. */
   [IPC_CHANNELS.CAN_SHARE](): boolean;
-  /** True when the report has arrived. */
+  /** Returns true if the server has received the report. */
   [IPC_CHANNELS.REPORT_PAGE_FAILURE](failure: PageFailure): boolean;
   [IPC_CHANNELS.IS_DEBUG_MODE](): boolean;
 
@@ -187,7 +197,7 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.MENU_SELECT_ALL](): void;
 
   [IPC_CHANNELS.LOGOUT](): void;
-  /** True if the user agreed. */
+  /** Returns true if the user has agreed. */
   [IPC_CHANNELS.SHOW_LOGOUT_CONFIRMATION](): boolean;
   [IPC_CHANNELS.SHOW_DELETE_SESSION_CONFIRMATION](name: string): boolean;
   [IPC_CHANNELS.CREDENTIAL_HEALTH_CHECK](): CredentialHealthStatus;
@@ -208,7 +218,7 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.LLM_CONNECTION_DELETE](slug: string): Outcome;
   [IPC_CHANNELS.LLM_CONNECTION_TEST](slug: string): Outcome;
   [IPC_CHANNELS.LLM_CONNECTION_SET_DEFAULT](slug: string): Outcome;
-  /** Null makes the workspace use the application's default connection again. */
+  /** Sets the default connection of a workspace. With null, the workspace uses the application's default connection. */
   [IPC_CHANNELS.LLM_CONNECTION_SET_WORKSPACE_DEFAULT](workspaceId: string, slug: string | null): Outcome;
   [IPC_CHANNELS.LLM_CONNECTION_REFRESH_MODELS](slug: string): Outcome;
   [IPC_CHANNELS.SETUP_LLM_CONNECTION](setup: LlmConnectionSetup): Outcome;
@@ -219,7 +229,7 @@ export interface Requests extends SettingRequests {
   ): Outcome<{ modelCount?: number }>;
   [IPC_CHANNELS.SETTINGS_TEST_OPENAI_CONNECTION](apiKey: string, baseUrl?: string, models?: string[]): Outcome;
 
-  /** Resolves once the whole sign-in in the browser has ended. */
+  /** Resolves when the user has finished the sign-in in the browser, or when it has failed. */
   [IPC_CHANNELS.CHATGPT_START_OAUTH](connectionSlug: string): Outcome;
   [IPC_CHANNELS.CHATGPT_CANCEL_OAUTH](): Outcome;
   [IPC_CHANNELS.CHATGPT_GET_AUTH_STATUS](connectionSlug: string): {
@@ -228,7 +238,7 @@ export interface Requests extends SettingRequests {
     hasRefreshToken?: boolean;
   };
   [IPC_CHANNELS.CHATGPT_LOGOUT](connectionSlug: string): Outcome;
-  /** Resolves once the sign-in has ended. The code to show arrives before that, as an event. */
+  /** Resolves when the sign-in has ended. Before that, an event brings the code that the page must show to the user. */
   [IPC_CHANNELS.COPILOT_START_OAUTH](connectionSlug: string): Outcome;
   [IPC_CHANNELS.COPILOT_CANCEL_OAUTH](): Outcome;
   [IPC_CHANNELS.COPILOT_GET_AUTH_STATUS](connectionSlug: string): { authenticated: boolean };
@@ -237,14 +247,15 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.PREFERENCES_READ](): { content: string; exists: boolean; path: string };
   [IPC_CHANNELS.PREFERENCES_WRITE](content: string): Outcome;
   /**
-   * Changes only the given fields, and removes the empty ones. `readNotes` are the notes that the user began to edit.
-   * What others have written in them since then is kept.
+   * Changes the given fields of the user's profile. A field with an empty text is removed. `readNotes` are the notes
+   * that the page had loaded before the user changed them. If others have changed the notes since then, their changes
+   * are kept too.
    */
   [IPC_CHANNELS.PREFERENCES_UPDATE_PROFILE](changes: Partial<Profile>, readNotes?: string): void;
   [IPC_CHANNELS.DRAFTS_GET](sessionId: string): string | null;
   [IPC_CHANNELS.DRAFTS_SET](sessionId: string, text: string): void;
   [IPC_CHANNELS.DRAFTS_DELETE](sessionId: string): void;
-  /** The drafts by session id. */
+  /** Returns all stored drafts, by session id. */
   [IPC_CHANNELS.DRAFTS_GET_ALL](): Record<string, string>;
 
   [IPC_CHANNELS.SOURCES_GET](workspaceId: string): LoadedSource[];
@@ -253,7 +264,8 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.SOURCES_START_OAUTH](workspaceId: string, sourceSlug: string): Outcome;
   [IPC_CHANNELS.SOURCES_SAVE_CREDENTIALS](workspaceId: string, sourceSlug: string, credential: string): void;
   /**
-   * Returns null if the file does not exist, and fails if the file is damaged. WORKSPACE_GET_PERMISSIONS does the same.
+   * Returns null if the permissions file does not exist. Fails if the file is damaged. WORKSPACE_GET_PERMISSIONS does
+   * the same.
    */
   [IPC_CHANNELS.SOURCES_GET_PERMISSIONS](workspaceId: string, sourceSlug: string): PermissionsConfigFile | null;
   [IPC_CHANNELS.SOURCES_GET_MCP_TOOLS](workspaceId: string, sourceSlug: string): McpToolsResult;
@@ -274,7 +286,8 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.AGENTS_GET](slug: string): AgentDefinition | null;
   [IPC_CHANNELS.AGENTS_CREATE](options: CreateAgentOptions): AgentDefinition;
   /**
-   * `readPrompt` is the system prompt that the user began to edit. What others have written in it since then is kept.
+   * Changes an agent. `readPrompt` is the system prompt that the page had loaded before the user changed it. If others
+   * have changed the prompt since then, their changes are kept too.
    */
   [IPC_CHANNELS.AGENTS_UPDATE](slug: string, updates: UpdateAgentOptions, readPrompt?: string): AgentDefinition | null;
   [IPC_CHANNELS.AGENTS_DELETE](slug: string): boolean;
@@ -301,13 +314,13 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.STATUSES_REORDER](workspaceId: string, orderedIds: string[]): void;
   [IPC_CHANNELS.LABELS_LIST](workspaceId: string): LabelConfig[];
   [IPC_CHANNELS.LABELS_CREATE](workspaceId: string, input: CreateLabelInput): LabelConfig;
-  /** `stripped` is the number of sessions that had the label. */
+  /** Deletes a label. `stripped` is the number of sessions from which it was removed. */
   [IPC_CHANNELS.LABELS_DELETE](workspaceId: string, labelId: string): { stripped: number };
   [IPC_CHANNELS.VIEWS_LIST](workspaceId: string): ViewConfig[];
   [IPC_CHANNELS.VIEWS_SAVE](workspaceId: string, views: ViewConfig[]): void;
 
   [IPC_CHANNELS.WORKSPACE_SETTINGS_GET](workspaceId: string): WorkspaceSettings | null;
-  /** An absent value clears the setting. */
+  /** Changes a setting of a workspace. If the value is absent, the setting is removed. */
   [IPC_CHANNELS.WORKSPACE_SETTINGS_UPDATE](
     workspaceId: string,
     key: keyof WorkspaceSettings,
@@ -315,14 +328,14 @@ export interface Requests extends SettingRequests {
   ): void;
 
   [IPC_CHANNELS.TOOL_ICONS_GET_MAPPINGS](): ToolIconMapping[];
-  /** The path of the file with the mappings. */
+  /** Returns the path of the file that assigns icons to command-line programs. */
   [IPC_CHANNELS.TOOL_ICONS_GET_PATH](): string;
   [IPC_CHANNELS.LOGO_GET_URL](serviceUrl: string, provider?: string): string | null;
 
   [IPC_CHANNELS.NOTIFICATION_SHOW](title: string, body: string, workspaceId: string, sessionId: string): void;
   [IPC_CHANNELS.BADGE_UPDATE](count: number): void;
   [IPC_CHANNELS.BADGE_CLEAR](): void;
-  /** The application icon with the badge drawn on it. */
+  /** `dataUrl` is an image of the application's icon with the badge drawn on it. */
   [IPC_CHANNELS.BADGE_SET_ICON](dataUrl: string): void;
 
   [IPC_CHANNELS.AUTO_LAUNCH_GET](): boolean;

@@ -51,7 +51,7 @@ test.each(HARD_NAMES)('every route keeps the name "%s"', (name) => {
 
 test.each([
   ['settings', 'settings/app'],
-  // Older versions did not encode names.
+  // Routes from older versions, which did not encode names.
   ['skills/skill/議事録 2', view.skills('議事録 2')],
   ['sources/source/100%', view.sources({ sourceSlug: '100%' })],
   ['flagged//session/s1/more/', 'flagged/session/s1'],

@@ -12,7 +12,7 @@ export interface ParsedActionRoute {
 
 export type ParsedRoute = ParsedActionRoute | { type: 'view'; state: NavigationState };
 
-/** Returns null for a text that is no route. Does not check whether the named session, source or agent exists. */
+/** Returns null if the text is not a route. Does not check whether the session, source or agent in the route exists. */
 export function parseRoute(route: string): ParsedRoute | null {
   const state = parseRouteToNavigationState(route);
   if (state) return { type: 'view', state };
@@ -22,14 +22,14 @@ export function parseRoute(route: string): ParsedRoute | null {
   return { type: 'action', name, id, params: Object.fromEntries(new URLSearchParams(query)) };
 }
 
-/** Returns null for an action, and for a text that is no route. */
+/** Returns the state that a route shows. Returns null if the text is an action or not a route. */
 export function parseRouteToNavigationState(route: string, sidebar?: string | null): NavigationState | null {
   const state = route.startsWith('/') ? null : parseView(segmentsOf(route));
   const rightSidebar = parseRightSidebarParam(sidebar);
   return state && rightSidebar ? { ...state, rightSidebar } : state;
 }
 
-/** A route does not contain the right sidebar. */
+/** Returns the route for a state. The route does not contain the right sidebar. */
 export function buildRouteFromNavigationState(state: NavigationState): Route {
   switch (state.navigator) {
     case 'sessions':

@@ -3,15 +3,15 @@ import type { SourceFilter } from './navigation.ts';
 import type { SettingsSubpage } from './settings-pages.ts';
 
 /**
- * Identifies a view or an action, in links and in a window's address and history. The type allows any text, and
- * `parseRoute` checks it.
+ * A text that identifies a view or an action, such as "allSessions/session/my-session". Links and the address of a
+ * window contain routes. The type allows any text, so `parseRoute` must check it.
  */
 export type Route = string;
 
 interface NewSession {
   input?: string;
   name?: string;
-  /** Sends the input instead of putting it into the composer. */
+  /** If true, the text in `input` is sent. If not, it is only put into the composer. */
   send?: boolean;
   status?: string;
   label?: string;
@@ -54,7 +54,7 @@ export const routes = {
     skills: (skillSlug?: string) => select('skills', 'skill', skillSlug),
     agents: (agentSlug?: string) => select('agents', 'agent', agentSlug),
     agentTeam: (teamId: string): Route => path('agents', 'team', teamId),
-    /** Without a subpage, the route opens the one that was shown last. */
+    /** If no subpage is given, the window opens the settings page that it showed last. */
     settings: (subpage?: SettingsSubpage): Route => (subpage ? `settings/${subpage}` : 'settings'),
   },
 } as const;
@@ -63,7 +63,10 @@ function select(list: string, kind: string, id?: string): Route {
   return id ? `${list}/${path(kind, id)}` : list;
 }
 
-/** Ids are encoded, because those of skills and sources are names of folders and can hold any character. */
+/**
+ * Joins ids to a route. Encodes them, because the ids of skills and sources are names of folders, which can contain any
+ * character.
+ */
 function path(...segments: string[]): Route {
   return segments.map(encodeURIComponent).join('/');
 }

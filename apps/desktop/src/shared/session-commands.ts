@@ -5,12 +5,12 @@ import type { Outcome } from './records.ts';
 
 /** The options of one user message. They apply only to its own turn. */
 export interface SendMessageOptions {
-  /** The model thinks at the level "max", whatever the session's own level is. */
+  /** If true, the model thinks at the level "max" in this turn, whatever level the session has. */
   ultrathinkEnabled?: boolean;
-  /** The skills that the message mentions. The sources that they need are enabled before the turn. */
+  /** The skills that the message mentions. The main process turns on the sources that they need before the turn starts. */
   skillSlugs?: string[];
   badges?: ContentBadge[];
-  /** The id under which the page already shows the message. The events about the message repeat it. */
+  /** The id that the page has given the message, which it already shows. Events about the message contain the same id. */
   optimisticMessageId?: string;
 }
 
@@ -21,7 +21,7 @@ function command<Type extends string, Fields extends z.ZodRawShape>(type: Type, 
   return z.object({ type: z.literal(type), ...fields });
 }
 
-/** Commands that only set fields of one session. `eventOfCommand` says which fields. */
+/** Commands that only set fields of one session. `eventOfCommand` decides which fields. */
 const changeCommand = z.discriminatedUnion('type', [
   command('flag', {}),
   command('unflag', {}),
@@ -38,13 +38,16 @@ const changeCommand = z.discriminatedUnion('type', [
   command('updateWorkingDirectory', { dir: text }),
 ]);
 
-/** A command changes one session, or asks something about it. */
+/** All commands for a session. Each changes the session or returns information about it. */
 export const sessionCommand = z.discriminatedUnion(
   'type',
   [
     changeCommand,
     command('markRead', {}),
-    /** An empty session id means that the user no longer looks at any session of the workspace. */
+    /**
+     * Reports which session the user is looking at. The command is sent with an empty session id if the user looks at
+     * none.
+     */
     command('setActiveViewing', { workspaceId: text }),
     command('showInFinder', {}),
     command('copyPath', {}),
@@ -53,12 +56,12 @@ export const sessionCommand = z.discriminatedUnion(
     command('revokeShare', {}),
     command('refreshTitle', {}),
     command('startOAuth', { requestId: text }),
-    /** The plan is executed once the session's context has been compacted. */
+    /** Stores a plan, which the agent carries out after the session's context has been compacted. */
     command('setPendingPlanExecution', { planPath: text }),
     command('markCompactionComplete', {}),
     command('clearPendingPlanExecution', {}),
     command('getSessionFamily', {}),
-    /** Changes the listed sessions, not the one that the command is sent to. */
+    /** Changes the sessions in the list, and not the session to which the command is sent. */
     command('updateSiblingOrder', { orderedSessionIds: texts }),
     command('archiveCascade', {}),
     command('deleteCascade', {}),
@@ -70,7 +73,7 @@ export type ChangeCommand = z.infer<typeof changeCommand>;
 
 export type SessionCommand = z.infer<typeof sessionCommand>;
 
-/** The answers of the commands that have one. */
+/** The types of the answers, for the commands that return one. */
 interface Answers {
   copyPath: Outcome<{ path: string }>;
   shareToViewer: ShareResult;
@@ -87,5 +90,8 @@ export type SessionCommandAnswer<Type extends SessionCommand['type'] = SessionCo
 
 export type ShareResult = Outcome<{ url?: string }>;
 
-/** If `title` is absent, the user has renamed the session in the meantime, and the session keeps that name. */
+/**
+ * `title` is absent if the user has renamed the session while the title was being created. The session then keeps the
+ * user's name.
+ */
 export type RefreshTitleResult = Outcome<{ title?: string }>;

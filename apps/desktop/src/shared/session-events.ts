@@ -13,7 +13,7 @@ import type {
 import type { PageHeader, SessionStatus } from './session.ts';
 import type { ChangeCommand } from './session-commands.ts';
 
-/** What happens to a session. Every window of its workspace receives it. */
+/** A change of a session or its conversation. The main process sends it to every window of the session's workspace. */
 export type SessionEvent = (OfSession & EventContent) | { type: 'sessions_reordered' };
 
 interface OfSession {
@@ -27,9 +27,9 @@ interface OfSession {
 /** An event without the fields that are added when it is sent. */
 export type EventContent = TurnContent | TurnEnd | TurnProgress | UserRequest | SessionChange | SessionListChange;
 
-/** Where a text or a tool call belongs in a turn. */
+/** The place of a text or a tool call in a turn. */
 interface Place {
-  /** Groups all events of one assistant turn. */
+  /** The id of the assistant's turn to which the event belongs. */
   turnId?: string;
   /** For an event from a sub-agent, the `toolUseId` of the call that started the sub-agent. */
   parentToolUseId?: string;
@@ -40,7 +40,7 @@ type TurnContent =
   | { type: 'text_delta'; delta: string; turnId?: string }
   /** `isIntermediate` marks a text between tool calls, which is not the turn's answer. */
   | ({ type: 'text_complete'; text: string; isIntermediate?: boolean } & Place)
-  /** Sent a second time for a call whose input was not known at first. */
+  /** Sent twice for a call whose input was not known at first. The second event contains the input. */
   | ({
       type: 'tool_start';
       toolUseId: string;
@@ -69,11 +69,11 @@ type TurnContent =
   | { type: 'task_progress'; toolUseId: string; elapsedSeconds: number; turnId?: string };
 
 type TurnEnd =
-  /** If `hasUnread` is absent, the unread mark stays as it is. */
+  /** The turn has ended. If `hasUnread` is absent, the session's unread mark does not change. */
   | { type: 'complete'; tokenUsage?: TokenUsage; hasUnread?: boolean }
-  /** Without `message`, the conversation does not show the stop. */
+  /** The user has stopped the turn. If `message` is absent, the conversation does not show that. */
   | { type: 'interrupted'; message?: Message }
-  /** `refusedMessageId` is the page's id of a message that was not accepted. */
+  /** The turn has failed. `refusedMessageId` is the page's id of a message that the main process did not accept. */
   | { type: 'error'; error: string; refusedMessageId?: string }
   | { type: 'typed_error'; error: TypedError };
 
@@ -81,16 +81,22 @@ type TurnProgress =
   | { type: 'status'; message: string; statusType?: 'compacting' }
   | { type: 'info'; message: string; statusType?: 'compaction_complete'; level?: Message['infoLevel'] }
   | { type: 'usage_update'; tokenUsage: ContextUsage }
-  /** The main process sends `originalMessage` again, now that the source can be used. */
+  /**
+   * A source that the agent needed can be used now. The main process therefore sends `originalMessage` to the agent
+   * again.
+   */
   | { type: 'source_activated'; sourceSlug: string; originalMessage: string };
 
 type UserRequest =
   | { type: 'permission_request'; request: PermissionRequest }
-  /** The user has answered the question in one of the windows, or its turn has ended. */
+  /**
+   * The permission request is no longer open, because the user has answered it in one of the windows or the turn has
+   * ended.
+   */
   | { type: 'permission_resolved'; requestId: string }
   | { type: 'plan_submitted'; message: Message }
   | { type: 'auth_request'; message: Message; request: AuthRequest }
-  /** The source's address has changed since the user saw the request. So the user is asked again. */
+  /** The source's address has changed since the user saw the sign-in request, so the user must confirm the new address. */
   | { type: 'auth_address_changed'; requestId: string; sourceUrl?: string; error: string }
   | { type: 'auth_completed'; requestId: string; success: boolean; cancelled?: boolean; error?: string };
 
@@ -99,20 +105,20 @@ type SessionChange =
       type: 'user_message';
       message: Message;
       status: 'accepted' | 'queued' | 'processing';
-      /** The id that the page gave the message before it was accepted. */
+      /** The id that the page gave the message before the main process accepted it. */
       optimisticMessageId?: string;
     }
   | { type: 'title_generated'; title: string }
   | { type: 'title_regenerating'; isRegenerating: boolean }
   | { type: 'async_operation'; isOngoing: boolean }
-  /** The session's file could not be written. The changes stay, and are visible in the windows. */
+  /** The session's file could not be written. The changes are still in memory, and the windows show them. */
   | { type: 'save_failed'; error: string }
   /** Another program, such as a second instance of the application, has written messages into the session's file. */
   | { type: 'conversation_changed'; summary: Partial<PageHeader> }
   /** Another program has changed the name in the session's file. */
   | { type: 'name_changed'; name?: string }
   | { type: 'working_directory_changed'; workingDirectory: string }
-  /** Null stands for the default of the workspace or the connection. */
+  /** `model` is null if the session uses the default model of the workspace or the connection. */
   | { type: 'session_model_changed'; model: string | null }
   | { type: 'connection_changed'; connectionSlug: string }
   | { type: 'permission_mode_changed'; permissionMode: PermissionMode }
@@ -131,7 +137,7 @@ type SessionChange =
 type SessionListChange =
   | { type: 'session_created'; parentSessionId?: string }
   | { type: 'session_deleted' }
-  /** `count` includes the session itself. */
+  /** The session was archived together with its sub-sessions. `count` is their number, including the session itself. */
   | { type: 'session_archived_cascade'; count: number }
   | { type: 'session_deleted_cascade'; count: number };
 
@@ -139,8 +145,8 @@ export interface PermissionRequest extends BasePermissionRequest {
   sessionId: string;
 }
 
-// What a command changes in a session. The main process stores the change and sends the event to the windows. The page
-// that sends the command shows the change at once.
+// Returns the event that describes what a command changes. The main process stores the change and sends the event to
+// the windows. The page that has sent the command applies the event immediately.
 
 export function eventOfCommand(command: ChangeCommand): EventContent {
   switch (command.type) {
@@ -173,7 +179,7 @@ export function eventOfCommand(command: ChangeCommand): EventContent {
   }
 }
 
-/** The stored fields that an event sets. They do not depend on the session's earlier state. */
+/** Returns the stored fields that an event sets. They depend only on the event, and not on the session's earlier state. */
 export function changedFields(event: EventContent): Partial<SessionPersistentFields> {
   switch (event.type) {
     case 'title_generated':

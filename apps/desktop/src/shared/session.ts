@@ -1,8 +1,8 @@
 import type { Message, SessionHeader } from '@zorva-agent/core';
 
 /**
- * A session in the pages: the header of its file, and its current state. In a list `messages` is empty. Opening the
- * session loads them.
+ * A session as the pages receive it: the header of its file, and its current state. In the session list, `messages` is
+ * empty. The page loads the messages when it opens the session.
  */
 export interface Session extends Partial<PageHeader> {
   id: string;
@@ -15,28 +15,29 @@ export interface Session extends Partial<PageHeader> {
   /** The agent for which the session was created. */
   agentSlug?: string;
 
-  // Only the pages set the following fields, from session events.
+  // The following fields are never sent. The page sets them when session events arrive.
   currentStatus?: { message: string; statusType?: string };
-  /** The session is being shared, or is getting a new title. */
+  /** True while the session is being shared or gets a new title. */
   isAsyncOperationOngoing?: boolean;
   isRegeneratingTitle?: boolean;
 }
 
-/** The fields of a session file's header that pages receive. */
+/** The fields of a session file's header that the pages receive. */
 export type PageHeader = Omit<
   SessionHeader,
   'workspaceRootPath' | 'sdkSessionId' | 'lastUsedAt' | 'connectionLocked' | 'pendingPlanExecution'
 >;
 
-/** Id of one of the workspace's session statuses. */
+/** The id of a session status, which the workspace defines. */
 export type SessionStatus = string;
 
-/** Absent options come from the workspace's defaults. */
+/** If an option is absent, the workspace's default is used. */
 export interface CreateSessionOptions extends Pick<Session, Chosen> {
   /** An absolute path, "user_default" for the workspace's own folder, or "none". */
   workingDirectory?: string;
   /**
-   * "mini" starts a small agent, and the session is done after one turn. Any other value gives the full system prompt.
+   * If this is "mini", the session has a small agent and ends after one turn. With any other value, the agent gets the
+   * full system prompt.
    */
   systemPromptPreset?: string;
 }

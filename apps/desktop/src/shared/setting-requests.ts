@@ -1,7 +1,10 @@
 import type { Settings } from '@zorva-agent/core';
 import { IPC_CHANNELS, type IpcChannel } from './channels.ts';
 
-/** The two channels of each of the application's simple settings: one reads it, the other changes it. */
+/**
+ * The channels of the application's simple settings. The first channel reads the setting, and the second one changes
+ * it.
+ */
 export const SETTING_CHANNELS = {
   notificationsEnabled: [IPC_CHANNELS.NOTIFICATION_GET_ENABLED, IPC_CHANNELS.NOTIFICATION_SET_ENABLED],
   autoCapitalisation: [IPC_CHANNELS.INPUT_GET_AUTO_CAPITALISATION, IPC_CHANNELS.INPUT_SET_AUTO_CAPITALISATION],

@@ -1,5 +1,5 @@
-// Re-exports everything that a page exchanges with the main process. Pages load this module, so the modules whose
-// values it exports must not use files, processes or the network.
+// Exports everything that pages and the main process exchange. Pages load this module, so the modules whose values it
+// exports must not use files, processes or the network.
 
 export type {
   AuthRequest,
