@@ -34,7 +34,8 @@ const Onboarding = lazy(async () => ({ default: (await import('@/components/onbo
 export function App() {
   const appState = useAtomValue(appStateAtom);
   const startError = useAtomValue(startErrorAtom);
-  useEffect(() => store.sub(updateInfoAtom, () => {}), []); // Mounts the atom, so that it shows update notices.
+  // A subscription keeps `updateInfoAtom` active. As long as it is active, it shows a toast when an update is ready.
+  useEffect(() => store.sub(updateInfoAtom, () => {}), []);
   return (
     <ModalProvider>
       <TooltipProvider delayDuration={0}>
@@ -85,7 +86,8 @@ function Workplace() {
       ) : (
         <FailureScreen title="セッションを読み込めませんでした" text={error} action="再試行" onAction={loadSessions} />
       )}
-      {/* Must come after `AppShell`, because its effects need the focus zones that `AppShell` creates. */}
+      {/* Must come after `AppShell`, because React runs effects in this order, and the effects of `WindowActions`
+          need the focus zones that `AppShell` registers. */}
       <WindowActions />
       <FilePreviewRenderer />
     </>
@@ -93,8 +95,8 @@ function Workplace() {
 }
 
 /**
- * Covers the window until the first list of sessions is loaded or has failed to load. Then it fades out and never
- * returns. If the list is already loaded at the first render, there is no splash screen.
+ * The splash screen. It covers the window until the first session list is loaded or has failed to load, and then fades
+ * out. If the list is already loaded at the first render, there is no splash screen.
  */
 function Splash() {
   const isLoaded = useAtomValue(sessionsLoadedAtom);
@@ -105,8 +107,8 @@ function Splash() {
   return <SplashScreen isExiting={phase === 'exiting'} onExitComplete={() => setPhase('gone')} />;
 }
 
-// These hooks have their own components, so that a change in the data that they read does not render the whole window
-// again.
+// Each of these hooks has a component of its own. So a change of the data that the hook reads does not render the whole
+// window again.
 
 function WindowCloseHandler() {
   useWindowCloseHandler();

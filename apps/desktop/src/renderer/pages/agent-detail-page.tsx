@@ -15,8 +15,8 @@ import { reportFailure } from '@/lib/failure.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 
 export function AgentDetailPage({ agentSlug, workspaceId }: { agentSlug: string; workspaceId: string }) {
-  // The key creates a new component for each agent. So the page never shows data of the previous agent, not even if its
-  // data arrives late.
+  // React creates a new component when the key changes. So the page of one agent never shows data of another one that
+  // arrives late.
   return <AgentLoader key={`${workspaceId}/${agentSlug}`} slug={agentSlug} />;
 }
 

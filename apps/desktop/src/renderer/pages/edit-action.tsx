@@ -4,7 +4,7 @@ import { EditButton, EditPopover } from '@/components/chat/edit-popover/edit-pop
 interface EditActionProps {
   editKey: EditContextKey;
   location: string;
-  /** True if the agent works in a new session instead of the popover. */
+  /** If set, the agent works in a new session, which the window opens. By default, it works inside the popover. */
   opensSession?: boolean;
   onClose?: () => void;
 }

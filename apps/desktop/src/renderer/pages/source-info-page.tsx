@@ -38,7 +38,8 @@ interface SourceDetailsProps {
 function SourceDetails({ source, permissions }: SourceDetailsProps) {
   const { config, folderPath, guide } = source;
   const isSwitchedOff = !useAtomValue(localMcpEnabledAtom) && isLocalServer(config);
-  // The list of tools is loaded again only if this key changes, because loading it may start a program.
+  // A text that changes when the list of tools may have changed. The list is loaded again only then, because loading it
+  // may start a program.
   const toolsKey = JSON.stringify([source.configModifiedAt, permissions, isSwitchedOff]);
   return (
     <Info_Page.Content>

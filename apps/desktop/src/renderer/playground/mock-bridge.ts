@@ -8,7 +8,10 @@ import { MOCK_LABELS, mockSessionStatuses, mockSources, sampleSession, SOURCE_LO
 
 type Answers = { [Member in keyof typeof REQUEST_MEMBERS]?: Requests[(typeof REQUEST_MEMBERS)[Member][0]] };
 
-/** The page itself shows the effect of these commands, so the mock bridge only has to accept them. */
+/**
+ * The commands to which the mock bridge answers with success. It does nothing else, because the page itself shows their
+ * effect.
+ */
 const ACCEPTED_COMMANDS = new Set<SessionCommand['type']>([
   'flag',
   'unflag',
@@ -66,7 +69,8 @@ const answers: Answers = {
   createSession: (workspaceId) => sampleSession(`mock-session-${Date.now()}`, { workspaceId }),
   sendMessage(sessionId, message) {
     log('Send message to session:', sessionId, message);
-    // Ends the waiting state. In a window, the events of the turn do this, but here no turn follows.
+    // Ends the waiting state of the session. In the application, the events of an agent's turn do this, but the
+    // playground has no agent.
     updateSessionById(sessionId, ({ messages }) => ({
       isProcessing: false,
       messages: messages.map((each) => ({ ...each, isPending: false })),
@@ -78,16 +82,14 @@ const answers: Answers = {
     log('Session command:', sessionId, command);
   },
   killShell: (_sessionId, shellId) => logged({ success: true }, 'Kill task:', shellId),
-  // Does not log what was typed, because somebody may try the form with a real key.
+  // Does not log the typed values, because somebody may try the form with a real key.
   respondToCredential: (sessionId, requestId, { cancelled }) =>
     logged(true, 'Credential response:', { sessionId, requestId, cancelled }),
 };
 
 const members = new Map<string, string>(Object.entries(REQUEST_MEMBERS).map(([name, [channel]]) => [channel, name]));
 
-/**
- * A complete bridge without a main process. A request that is missing in `answers` fails, and no event is ever sent.
- */
+/** A bridge for pages without a main process. A request fails if `answers` has no answer for it. No event is ever sent. */
 export const mockAppBridge = createAppBridge({
   async call(channel, ...args) {
     const member = members.get(channel) ?? channel;

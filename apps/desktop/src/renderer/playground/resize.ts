@@ -7,8 +7,8 @@ export interface Size {
 }
 
 /**
- * Returns a handler for pressing a resize handle. The size then follows the pointer along the given axes, but never
- * becomes smaller than `smallest`.
+ * Returns a handler for the pointer press on a resize handle. Until the pointer is released, `size` follows it along
+ * the given axes, but never becomes smaller than `smallest`.
  */
 export function resizeOnPress(
   size: Size,

@@ -9,7 +9,7 @@ import { WORKSPACE_ID } from './samples/workspace.ts';
 import { PlaygroundApp } from './shell/playground-app.tsx';
 
 ensureMockAppBridge();
-// Components need a workspace id to ask the bridge for the statuses and labels, as they do in a window.
+// Components need the id of a workspace to request its statuses and labels.
 store.set(windowWorkspaceIdAtom, WORKSPACE_ID);
 mount(
   <ThemeProvider>

@@ -16,7 +16,10 @@ export const DESCRIPTIONS: Record<SourceType, { connection: string; permissions:
   local: { connection: 'Filesystem path for this source.', permissions: 'Access rules for Explore mode.' },
 };
 
-/** Returns a web address or the path of a folder. Returns undefined for a server that is started with a command. */
+/**
+ * Returns the source's web address or folder. Returns undefined for an MCP server that the application starts with a
+ * command.
+ */
 export function getSourceUrl(config: FolderSourceConfig): string | undefined {
   switch (config.type) {
     case 'api':

@@ -10,8 +10,8 @@ interface Listing {
 }
 
 /**
- * Gets the list of tools from the server. Gets it again when the permission rules of the workspace or the application
- * change.
+ * Shows the tools that the source's server offers. Loads the list again when the permission rules change, because it
+ * shows which tools are allowed.
  */
 export function SourceTools({ slug }: { slug: string }) {
   const resource = useMemo(

@@ -14,8 +14,8 @@ import type { Setting } from './use-setting.ts';
 export const TABLE_OPTIONS = { searchable: true, maxHeight: 350, fullscreen: true };
 
 /**
- * Shown in place of sections whose values could not be loaded or are still being loaded. The spinner appears after a
- * short delay, so that it is not shown if loading is quick.
+ * Takes the place of sections whose values are not loaded. Shows the error, or a spinner while loading. The spinner
+ * appears after a short delay, so that quick loading does not make it flash.
  */
 export function NotLoaded({ error, children }: { error?: string; children?: ReactNode }) {
   if (!error)
@@ -75,7 +75,8 @@ interface RenameProps {
 }
 
 /**
- * A dialog that is open as long as it is mounted. When it closes, the focus returns to the element that had it before.
+ * A dialog for changing a name. It is open as long as it is mounted. When it closes, the focus returns to the element
+ * that had it before.
  */
 export function Rename({ name, onRename, onClose, ...texts }: RenameProps) {
   const [text, setText] = useState(name);

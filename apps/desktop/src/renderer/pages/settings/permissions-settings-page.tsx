@@ -81,7 +81,7 @@ interface RulesSectionProps {
   description: string;
   action: ReactNode;
   file?: PermissionsConfigFile | null;
-  /** Why the file cannot be used. */
+  /** The reason why the permissions file cannot be used. */
   error?: string;
   comments?: typeof CUSTOM_COMMENTS;
   whenEmpty: ReactNode;

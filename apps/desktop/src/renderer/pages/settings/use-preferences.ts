@@ -13,7 +13,10 @@ const fileShape = z.object({
   location: z.object({ city: text, country: text }).catch({ city: '', country: '' }),
 });
 
-/** Reads and saves the file in which the user describes themselves. Agents may change the same file. */
+/**
+ * Reads and saves the preferences file, in which users describe themselves to the agents. Agents may change the file
+ * too.
+ */
 export function usePreferences() {
   const { value: file, error, reload } = useLoaded(readFile, onFileChange);
   const fields = useEditedFields({
@@ -28,8 +31,8 @@ export function usePreferences() {
 }
 
 /**
- * Also reloads when the window gets the focus. The user may have repaired a damaged file in another program, and no
- * event reports that.
+ * Reads the file again when a setting changes or the window gets the focus. The focus matters because the user may have
+ * repaired a damaged file in another program, and no event reports that.
  */
 function onFileChange(reload: () => void) {
   const endings = [window.appBridge.onSettingsChanged(reload), onWindowFocus(reload)];

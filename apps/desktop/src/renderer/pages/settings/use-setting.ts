@@ -4,15 +4,18 @@ import { reportFailure } from '@/lib/failure.ts';
 
 export interface Setting<Value> {
   value: Value;
-  /** Shows the new value at once. If it cannot be stored, shows the stored value again, and a toast with the reason. */
+  /**
+   * Shows the new value immediately and stores it. If storing fails, shows the old value again, and a toast with the
+   * reason.
+   */
   set: (value: Value) => void;
 }
 
 type Subscribe = (reload: () => void) => () => void;
 
 /**
- * Loads a value from the main process. Loads it again when any setting changes, or when `subscribe` calls `reload`.
- * Uses the two functions of the first render, and ignores those of later renders.
+ * Loads a value from the main process. Loads it again when any setting changes, or, if `subscribe` is given, when that
+ * function calls `reload`. Both functions must stay the same, because only those of the first render are used.
  */
 export function useLoaded<Value>(load: () => Promise<Value>, subscribe: Subscribe = onSettingsChanged) {
   const [resource] = useState(() =>
@@ -27,7 +30,10 @@ export function useLoaded<Value>(load: () => Promise<Value>, subscribe: Subscrib
   return useResource(resource);
 }
 
-/** Returns a setting with its own functions for reading and writing. The value is undefined until it has been read. */
+/**
+ * Returns a setting that the main process stores. `read` and `write` are its requests. The value is undefined until it
+ * has been read.
+ */
 export function useSetting<Value>(read: () => Promise<Value>, write: (value: Value) => Promise<void>) {
   const { value, error, reload } = useLoaded(read);
   const setting = useChange(value, async (next) => {
@@ -38,8 +44,9 @@ export function useSetting<Value>(read: () => Promise<Value>, write: (value: Val
 }
 
 /**
- * Shows the user's choice until `save` has resolved, even if another value is loaded in the meantime. `save` must not
- * resolve before `stored` contains the new value, because the old value would then appear for a moment.
+ * Returns a value that the user can change. It shows the user's choice until `save` has resolved, and then `stored`
+ * again. So `save` must not resolve before `stored` contains the new value, because the old value would appear for a
+ * moment.
  */
 export function useChange<Value>(stored: Value, save: (value: Value) => Promise<void>): Setting<Value> {
   const [choice, setChoice] = useState<{ value: Value }>();

@@ -96,7 +96,10 @@ function ModeCycleSection({ workspaceId }: SectionProps) {
   );
 }
 
-/** Keeps stored slugs that match no source, because the file of their source may only be half written at the moment. */
+/**
+ * Lists the sources that new sessions use. Keeps a stored slug that matches no source, because the source's file may
+ * only be incomplete while another program writes it.
+ */
 function DefaultSourcesSection({ workspaceId }: SectionProps) {
   const sources = useAtomValue(sourcesAtom);
   const isLoaded = useAtomValue(workspaceData.sources.isLoadedAtom);

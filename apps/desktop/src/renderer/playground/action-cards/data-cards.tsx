@@ -98,8 +98,8 @@ export const chartCard = defineCard<{ title: string; chartType: 'bar' | 'column'
 });
 
 /**
- * Unlike a table in a conversation, this one has a filter. Clicking a header only switches between ascending and
- * descending order, and never restores the original order.
+ * A table with a filter, which the tables in a conversation do not have. A click on a header switches between ascending
+ * and descending order, but never returns to the original order.
  */
 function DataTableCard(table: TableBlockData) {
   const { title, columns } = table;
@@ -183,7 +183,7 @@ function Columns({ data }: { data: Chart }) {
   );
 }
 
-/** The bar of the largest value has the full length. Values of zero or less have no bar. */
+/** Adds the length of each bar. The largest value has the full length, and values of zero or less have no bar. */
 function withShares(data: Chart) {
   const largest = Math.max(...Object.values(data));
   return Object.entries(data).map(([label, value]) => ({

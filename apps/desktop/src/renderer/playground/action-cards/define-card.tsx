@@ -10,15 +10,18 @@ export type Texts<Name extends string> = Record<Name, string>;
 export interface CardFace extends Pick<ActionCardProps, 'title' | 'tag' | 'brandColor' | 'sourceConnected'> {
   icon: LucideIcon;
   /**
-   * The buttons' labels, each with the line that the button logs. The first button has the variant "ghost", and the
-   * last one "primary".
+   * The buttons of the card. Each key is a label, and its value is the text that a click logs. The first button has the
+   * variant "ghost", and the last one "primary".
    */
   actions: Record<string, string>;
   body: ReactNode;
 }
 
 type CardDefinition<Props> = Omit<EntryDefinition<Props>, 'category' | 'wrapper' | 'layout' | 'component'> &
-  /** Most cards only need a function that returns their content. A card with state needs its own component. */
+  /**
+   * Either a function that returns the card's content, which is enough for most cards, or a component for a card with
+   * state.
+   */
   ({ face: (props: Props) => CardFace } | Pick<EntryDefinition<Props>, 'component'>);
 
 export function defineCard<Props extends object>(card: CardDefinition<Props>): ComponentEntry {

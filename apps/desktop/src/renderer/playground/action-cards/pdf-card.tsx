@@ -15,7 +15,7 @@ const PageButton = styled(
   'focus-ring rounded-[4px] px-1.5 py-0.5 enabled:hover:text-foreground disabled:opacity-30',
 );
 
-/** Always shows the sample invoice. `filename` is only the title. */
+/** Shows the sample invoice under any `filename`, which is only the title of the card. */
 export function PdfCard({ filename }: { filename: string }) {
   const [pageCount, setPageCount] = useState(0);
   const [page, setPage] = useState(1);

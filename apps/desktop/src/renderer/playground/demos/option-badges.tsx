@@ -23,7 +23,10 @@ interface OptionBadgesProps {
   ultrathinkEnabled?: boolean;
 }
 
-/** Writes the given properties to the store, because the badges read them from there. */
+/**
+ * Shows the badges of a session's options. Writes the given properties to the store first, because the badges read them
+ * from there.
+ */
 export function OptionBadges({
   tasks = NO_TASKS,
   permissionMode = 'ask',

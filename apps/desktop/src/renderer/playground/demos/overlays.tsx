@@ -8,7 +8,7 @@ import { toolPermissions } from '../samples/tables.ts';
 
 const PERMISSION_COLORS = { allowed: 'success', ask: 'info', blocked: 'destructive' } as const;
 
-/** Shows the overlay in a box. The overlay is always open. */
+/** Returns a component that shows the overlay inside a box, always open. */
 export function embedded<Props>(Overlay: ComponentType<Props & OverlayProps>): ComponentType<Props> {
   return (props) => (
     <div className="h-[500px] w-full">
@@ -17,7 +17,10 @@ export function embedded<Props>(Overlay: ComponentType<Props & OverlayProps>): C
   );
 }
 
-/** Shows the overlay over the whole page. After the overlay is closed, a button opens it again. */
+/**
+ * Returns a component that shows the overlay over the whole page. After the overlay is closed, a button with the text
+ * `label` opens it again.
+ */
 export function openedBy<Props>(label: string, Overlay: ComponentType<Props & OverlayProps>): ComponentType<Props> {
   return function Opener(props) {
     const [isOpen, setOpen] = useState(true);

@@ -92,7 +92,10 @@ export function SessionListSearchPreview(props: SessionListSearchPreviewProps) {
   );
 }
 
-/** Adds the session to the store, because the row's menus read and change it there. */
+/**
+ * Shows a row of the session list. Adds the session to the store first, because the row's menus read and change it
+ * there.
+ */
 function Row({ item, ...props }: RowProps & { isFirstInGroup: boolean }) {
   const meta = useSampleSession(item.id, item);
   return meta && <SessionItem {...props} item={meta} handlers={handlers} isActive isInMultiSelect={false} />;

@@ -18,7 +18,7 @@ const MODE_HINTS = {
 };
 
 export function SampleTurnCard(props: Omit<TurnCardProps, 'turnId'>) {
-  // The card reads `defaultExpanded` only when it is created. The key creates a new card for each value.
+  // The card reads `defaultExpanded` only when it is created, so the key makes React create a new card for each value.
   return <TurnCard key={String(props.defaultExpanded)} turnId="playground-turn" {...mockPlatformActions} {...props} />;
 }
 

@@ -1,9 +1,6 @@
 import { useState } from 'react';
 
-/**
- * Returns state that is set to `given` whenever `given` changes. Between two changes, the preview can set it to other
- * values.
- */
+/** Returns a state and its setter, like `useState`. Whenever `given` changes, the state becomes `given` again. */
 export function useFollowing<Value>(given: Value) {
   const [value, setValue] = useState(given);
   const [lastGiven, setLastGiven] = useState(given);

@@ -5,8 +5,8 @@ const MIN_STEP_MS = 1000;
 const BEFORE_ANSWER_MS = 300;
 
 /**
- * Replays recorded activities one after another. Returns the complete list until a replay starts, and again if
- * `recorded` is replaced by another list.
+ * Replays recorded activities one after another, as if an agent were working. Returns the complete list before a replay
+ * starts, and again if `recorded` is replaced by another list.
  */
 export function useReplay(recorded: ActivityItem[]) {
   // `position` is the index of the running activity. It equals the number of activities while the answer is awaited,

@@ -7,8 +7,8 @@ import type { Session } from '../../../shared/types.ts';
 import { sampleSession } from '../samples/workspace.ts';
 
 /**
- * Adds a sample session to the store, where the real components read and change it. Whenever `fields` is a new object,
- * its values are written to the session again.
+ * Adds a sample session to the store, because the real components read and change their session there. When `fields` is
+ * another object than before, its values are written to the session again.
  */
 export function useSampleSession(id: string, fields?: Partial<Session>): SessionMeta | null {
   useLayoutEffect(() => {
@@ -20,7 +20,7 @@ export function useSampleSession(id: string, fields?: Partial<Session>): Session
   return useAtomValue(sessionMetaAtomFamily(id));
 }
 
-/** Deletes the typed text when the preview is removed. */
+/** Deletes the draft of a message when the preview is removed, so that the next preview starts empty. */
 export function useFreshDraft(id: string): void {
   useEffect(() => () => void takeDraft(id), [id]);
 }

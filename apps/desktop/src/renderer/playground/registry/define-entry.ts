@@ -12,8 +12,8 @@ export interface EntryDefinition<Props> extends Omit<ComponentEntry, 'component'
 }
 
 /**
- * Defines an entry of the registry. Its parameters are typed, so that the controls, variants and samples must fit the
- * component. The returned entry no longer contains these types.
+ * Defines an entry of the registry. Types ensure that the controls, variants and sample data fit the component. The
+ * returned entry has a general type, so that all entries can be in one list.
  */
 export function defineEntry<Props extends object>({ props = {}, ...entry }: EntryDefinition<Props>): ComponentEntry {
   const controls = Object.entries(props as Record<string, Control<unknown>>);

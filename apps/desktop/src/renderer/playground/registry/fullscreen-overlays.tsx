@@ -38,7 +38,7 @@ const AUTH_FILES = [
 const BUILD_SUMMARY =
   'The build succeeded.\n\nOutput:\n  dist/index.html   1.2 KB\n  dist/main.js      384 KB\n  dist/main.css     27 KB\n\nTotal: 412 KB (118 KB compressed)';
 
-/** Returns these lines in the form in which the tool Read returns them. */
+/** Returns some lines of `code` as the result of the tool "Read", which also contains the line numbers. */
 function linesOf(code: string, startLine = 1, lastLine?: number) {
   const all = code.trimEnd().split('\n');
   const read = all.slice(startLine - 1, lastLine);

@@ -94,7 +94,10 @@ export const markdownComponents = [
   ),
 ];
 
-/** Renders the table in the same way as a conversation does. So this entry also shows how invalid JSON is displayed. */
+/**
+ * Defines an entry that renders a table from a JSON text in Markdown, as a conversation does. So the entry also shows
+ * how invalid JSON is displayed.
+ */
 function tableEntry(kind: TableKind, name: string, summary: string, table: object, others: Record<string, object>) {
   return defineEntry({
     id: `${kind}-block`,

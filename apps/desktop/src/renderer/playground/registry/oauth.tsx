@@ -33,9 +33,10 @@ export const oauthComponents = [
 
 function OAuthCallbackPreview({ isSuccess, errorDetail }: Pick<CallbackPageOptions, 'isSuccess' | 'errorDetail'>) {
   const title = isSuccess ? 'Authorization Complete' : 'Authorization Failed';
-  // Removes the page's script, which closes the window after a successful sign-in. The frame has the same security
-  // policy as the playground, and the policy would block the script.
+  // Removes the script that closes the page after a successful sign-in. The frame has the security policy of the
+  // playground, which would block the script and log an error.
   const page = generateCallbackPage({ title, isSuccess, errorDetail }).replace(/<script>.*?<\/script>/s, '');
-  // The key creates a new frame for each page, because a frame that is still loading may ignore the new one.
+  // The key makes React create a new frame for each page. An existing frame may ignore a new page while it is still
+  // loading the old one.
   return <iframe key={page} title="OAuth Callback Preview" sandbox="" srcDoc={page} className="size-full" />;
 }

@@ -222,7 +222,7 @@ function credentialsEntry(
   });
 }
 
-/** Returns an onboarding that always stays in the given state. Its functions only log their calls. */
+/** Returns properties for the onboarding that keep it in the given state. The functions among them only log their calls. */
 function wizardAt(state: Partial<OnboardingState>): { onboarding: UseOnboardingReturn } {
   return {
     onboarding: {
@@ -244,7 +244,7 @@ function wizardAt(state: Partial<OnboardingState>): { onboarding: UseOnboardingR
 }
 
 function MethodChoice({ selectedMethod, ...props }: MethodChoiceProps) {
-  // The step reads `initialSegment` only when it is created. The key creates a new step for each value.
+  // The step reads `initialSegment` only when it is created, so the key makes React create a new step for each value.
   return <APISetupStep key={props.initialSegment} {...props} selectedMethod={selectedMethod || null} />;
 }
 

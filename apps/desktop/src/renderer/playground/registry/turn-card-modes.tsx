@@ -37,8 +37,9 @@ export const turnCardModesComponents = [
         description: 'Quick demo with native tools and MCP sources',
         props: simpleMix,
       },
-      // Copies the list of activities, so that this variant has a list of its own. A running replay ends only if the
-      // user selects a variant with another list.
+      // Copies the list of activities, because a running replay ends only if the user selects a variant with another
+      // list.
+
       {
         name: 'Informative Mode Preview',
         description: 'Same mix starting in Informative mode',

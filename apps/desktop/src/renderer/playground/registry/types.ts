@@ -9,7 +9,7 @@ export type ControlType =
 
 export type PropValues = Record<string, unknown>;
 
-/** Describes how a property is edited, and its initial value. */
+/** Describes a property in the panel: its initial value and the control that changes it. */
 export interface Control<Value> {
   description?: string;
   control: ControlType;
@@ -28,10 +28,7 @@ export interface ComponentVariant<Props = PropValues> {
   isEmpty?: boolean;
 }
 
-/**
- * The sidebar shows the categories in this order. An entry can have no other category, so the sidebar shows every
- * entry.
- */
+/** The categories of the sidebar, in the order in which it shows them. Every entry must have one of them. */
 export const CATEGORIES = [
   'Onboarding',
   'Agent Setup',
@@ -60,15 +57,12 @@ export interface ComponentEntry {
   component: ComponentType<PropValues>;
   props: PropDefinition[];
   variants?: ComponentVariant[];
-  /**
-   * Values for properties without a control. They override the default values, and are overridden by the current values
-   * of the panel.
-   */
+  /** Returns values for properties that have no control in the panel. A value from a control has precedence. */
   mockData?: () => PropValues;
   wrapper?: ComponentType<{ children: ReactNode }>;
   /**
-   * If missing, the component is centred. With "top" it begins at the top and can be scrolled. With "full" it fills the
-   * whole box.
+   * Where the preview shows the component: by default in the centre. With "top" it begins at the top and can be
+   * scrolled. With "full" it fills the whole preview.
    */
   layout?: 'centered' | 'top' | 'full';
 }

@@ -3,7 +3,10 @@ import { nativeToolIcons, sourceIcons } from '../registry/sample-icons.ts';
 
 const loadTime = Date.now();
 
-/** All sample times are relative to the time at which the page was loaded, so they stay the same. */
+/**
+ * Returns the time that was `seconds` before the page was loaded. It is relative to the loading, and not to the
+ * present, so that a sample's times stay the same.
+ */
 export const secondsAgo = (seconds: number) => loadTime - seconds * 1000;
 
 /** Returns a completed tool call at the top level, which began `age` seconds ago. `more` can override every field. */

@@ -60,8 +60,8 @@ export const responses = {
     isStreaming: false,
   },
   long: { text: authAnswer, isStreaming: false },
-  // The card shows an answer only some time after its beginning. This answer began three seconds ago, so that it is
-  // shown at once.
+  // The card shows a streaming answer only some time after it has begun. This one began three seconds ago, so that the
+  // card shows it immediately.
   streaming: { text: 'The handlers that I found are all', isStreaming: true, streamStartTime: secondsAgo(3) },
   awaited: { text: '', isStreaming: true, streamStartTime: secondsAgo(0) },
 } satisfies Record<string, ResponseContent>;

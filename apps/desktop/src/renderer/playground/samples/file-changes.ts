@@ -20,7 +20,10 @@ export const newFile: FileChange = {
   modified: rateLimiter,
 };
 
-/** The first and the last change affect the same file, so that grouping the changes by file has an effect. */
+/**
+ * Changes of several files. The first and the last one affect the same file, to show how the overlay groups changes by
+ * file.
+ */
 export const authChanges = [
   edit(
     'change-1',

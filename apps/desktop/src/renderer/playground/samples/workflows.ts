@@ -49,7 +49,10 @@ function source(slug: keyof typeof SERVICES, name: string) {
       sourceActivity(id, age, { ...call, displayName, intent, input });
 }
 
-/** Records the steps five seconds apart. The last step began five seconds ago. */
+/**
+ * Creates a turn from steps. Each step begins five seconds after the previous one, and the last one began five seconds
+ * ago.
+ */
 function record(name: string, userMessage: string, answer: string, steps: Step[]): Workflow {
   const activities = steps.map((step, index) => step(`${name}-${index + 1}`, (steps.length - index) * 5));
   return { userMessage, activities, response: { text: answer, isStreaming: false } };

@@ -100,7 +100,10 @@ export function ComponentPreview({ component: entry, props }: ComponentPreviewPr
   );
 }
 
-/** A separate component inside the error boundary, because `mergeProps` creates the entry's samples and may throw. */
+/**
+ * Renders the component with its values. This is a separate component inside the error boundary, because `mergeProps`
+ * creates sample data and may throw.
+ */
 function Drawn({ component: entry, props }: ComponentPreviewProps) {
   const { component: Component, wrapper: Wrapper = Fragment } = entry;
   const merged = useMemo(() => mergeProps(entry, props), [entry, props]);

@@ -77,8 +77,8 @@ function Editor({ id, control, value, onChange }: EditorProps) {
 }
 
 function NumberEditor({ id, control, value, onChange }: EditorProps & { control: { type: 'number' } }) {
-  // Shows the typed text until the field loses the focus, even if the value is out of bounds. To type 2500, one must be
-  // able to type 2 first.
+  // Shows the typed text until the field loses the focus, even if the number is out of bounds. Somebody who types 2500
+  // types 2 first, which may be too small.
   const [typed, setTyped] = useState<string | null>(null);
   const isTypedCurrent = typed !== null && boundedNumber(typed, control) === value;
   return (

@@ -1,6 +1,9 @@
 import type { ComponentEntry, ComponentVariant, PropValues } from '../registry/types.ts';
 
-/** Returns the default values of the entry's properties, overridden by those of the variant. */
+/**
+ * Returns the values with which the panel starts: the entry's default values, or those of the variant where it has
+ * some.
+ */
 export function startingValues(entry: ComponentEntry, variant?: ComponentVariant): PropValues {
   return {
     ...Object.fromEntries(entry.props.map(({ name, defaultValue }) => [name, defaultValue])),
@@ -8,7 +11,10 @@ export function startingValues(entry: ComponentEntry, variant?: ComponentVariant
   };
 }
 
-/** Returns the properties that the component receives. */
+/**
+ * Returns the properties that the component receives: the default values, the sample data and the current values of the
+ * panel. The later of these have precedence.
+ */
 export function mergeProps(entry: ComponentEntry, values: PropValues): PropValues {
   return { ...startingValues(entry), ...entry.mockData?.(), ...values };
 }

@@ -5,7 +5,10 @@ import type { Size } from '../resize.ts';
 
 interface Stored<Value> {
   key: string;
-  /** Converts the stored text. If this throws, the text is ignored, as if nothing were stored. */
+  /**
+   * Converts the stored text to the value. `text` is null if nothing is stored. If this throws, the stored text is
+   * ignored.
+   */
   read(text: string | null): Value;
   /** Returns the text to store, or null to remove the key. */
   write(value: Value): string | null;
@@ -42,8 +45,8 @@ export const STORED_SIZE: Stored<Size> = {
 };
 
 /**
- * State that is stored in the browser, so that it is kept when the page is reloaded. If the browser's storage cannot be
- * used, the state is lost when the page is reloaded.
+ * Returns a state that is kept in the browser's storage, so that it survives a reload. If the storage cannot be used,
+ * the state is lost at a reload.
  */
 export function useStored<Value>(stored: Stored<Value>) {
   const [value, setValue] = useState(() => load(stored));

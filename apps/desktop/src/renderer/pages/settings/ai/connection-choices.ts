@@ -32,8 +32,8 @@ export function getModelOptionsForConnection(connection?: LlmConnection): Settin
 }
 
 /**
- * The default connection comes first. Then come the connections to the providers' own addresses, in the order of the
- * providers, and then all others. Equal connections are sorted by name.
+ * Sorts the connections for the list. The default connection comes first. Then come the connections to the providers'
+ * own servers, in the order of `OWN_ENDPOINTS`, and then those to other servers. Equal connections are sorted by name.
  */
 export function sortConnections(connections: readonly LlmConnectionWithStatus[]): LlmConnectionWithStatus[] {
   const rank = (connection: LlmConnectionWithStatus) => {

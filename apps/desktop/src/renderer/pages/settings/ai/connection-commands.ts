@@ -2,8 +2,8 @@ import type { LlmConnection } from '@zorva-agent/core';
 import { refreshLlmConnections } from '@/atoms/connections.ts';
 import type { Outcome } from '../../../../shared/records.ts';
 
-// Each function resolves when the window's list shows the change. If the main process refuses the change, the function
-// rejects with the reason.
+// Each function sends a change to the main process. It resolves when the window's list of connections contains the
+// change, and rejects with the reason if the main process refuses the change.
 
 export const makeDefaultConnection = (slug: string) => applied(window.appBridge.setDefaultLlmConnection(slug));
 

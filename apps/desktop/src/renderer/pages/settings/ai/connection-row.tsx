@@ -39,7 +39,9 @@ export function ConnectionRow({ connection, onReauthenticate }: ConnectionRowPro
   const menuButton = useRef<HTMLButtonElement>(null);
   const opening = (open: () => void) => () =>
     afterClose(() => {
-      menuButton.current?.focus(); // Focuses the menu's button, because the dialog later returns the focus to it.
+      // A dialog returns the focus to the element that had it when the dialog opened. That must be the menu's button,
+      // because the menu entry disappears.
+      menuButton.current?.focus();
       open();
     });
   const makeDefault = () =>
