@@ -6,7 +6,7 @@ import { readRelease, releasePaths } from './updates/release.ts';
 
 const { env } = process;
 
-/** An instance with its own scheme can run beside another one. */
+/** The scheme of links that open this application. Another instance with another scheme can run at the same time. */
 export const DEEPLINK_SCHEME = (
   env.TOLVAN_DEEPLINK_SCHEME ||
   env.ZORVA_DEEPLINK_SCHEME ||
@@ -18,12 +18,13 @@ const programFolder = dirname(program);
 const release = readRelease(dirname(programFolder));
 const launch = takeLaunchNote();
 /**
- * The paths to register with the operating system, for example in the login item. They lead to the release that the
- * user has installed, because the folder of an update is deleted two updates later.
+ * The paths that are registered with the operating system, for example to start the application at login. They belong
+ * to the release that the user has installed. The folder of an update is deleted two updates later, so a path in it
+ * would stop working.
  */
 const installed = release && releasePaths(launch?.installedFolder ?? dirname(programFolder));
 
-/** What the shell, the tray, the login item and the URL scheme need to know about this application. */
+/** How the operating system shows and starts this application. The shell, the tray and the login item use these values. */
 export const application = {
   id: PROGRAM_ID,
   name: env.TOLVAN_APP_NAME || env.ZORVA_APP_NAME || PRODUCT_NAME,

@@ -1,7 +1,7 @@
 import type { EventChannel, Events } from '../shared/events.ts';
 import type { RequestChannel, Requests } from '../shared/requests.ts';
 
-/** The part of a page that the bridge and its handlers use. */
+/** The part of the shell's `ShellPage` that the bridge and its handlers use. */
 export interface BridgePage {
   readonly id: number;
   readonly isReachable: boolean;
@@ -27,9 +27,9 @@ export class Bridge {
   }
 
   /**
-   * Sets the handler of a channel, which can have only one. When it throws, the page's call fails with the error's
-   * text. The arguments have the channel's types, but a page may have sent anything. So a handler checks a value before
-   * it stores it, runs it or makes it into a path.
+   * Sets the only handler of a channel. If the handler throws, the page's call fails with the error's text. The types
+   * of the arguments are not checked here, and a page may have sent anything. So a handler must check a value before it
+   * stores it, runs it or makes it into a path.
    */
   handle<Channel extends RequestChannel>(channel: Channel, handler: Handler<Channel>): void {
     if (this.#handled.has(channel)) throw new Error(`The channel "${channel}" has a handler already`);
@@ -37,7 +37,7 @@ export class Bridge {
     this.#shell.answer(channel, (page, ...args) => handler(page, ...(args as Parameters<Requests[Channel]>)));
   }
 
-  /** An event for a page that cannot be reached is dropped. */
+  /** Sends an event to a page. Does nothing if the page cannot be reached. */
   send<Channel extends EventChannel>(page: BridgePage, channel: Channel, ...args: Events[Channel]): void {
     if (page.isReachable) page.send(channel, ...args);
   }

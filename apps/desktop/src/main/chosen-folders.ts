@@ -7,16 +7,19 @@ import { listOf } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
 import { mainLog } from './logger.ts';
 
-// The folders and files that the user has chosen, so that pages can read them. The files of sessions and workspaces
-// also name working folders, but agents and other people can change those files, so they are not trusted. This list is
-// stored in its own file, which is read only once, so that later changes to the file have no effect.
+// Stores the folders and files that the user has chosen, because pages can read only these. The files of sessions and
+// workspaces also contain working folders, but they are not trusted, because agents and other people can change them.
+// The list has a file of its own. It is read only once, so that later changes of the file have no effect.
 
 const FILE = join(CONFIG_DIR, 'chosen-folders.json');
 
 let folders: ReadonlySet<string> | undefined;
 const files = new Set<string>();
 
-/** The working folders and workspaces that the user has chosen, and the files chosen since the start. */
+/**
+ * Returns the working folders and workspaces that the user has chosen, and the files that the user has chosen since the
+ * application started.
+ */
 export function getChosenPaths(): string[] {
   const workspaces = loadStoredConfig()?.workspaces ?? [];
   return [...getFolders(), ...files, ...workspaces.map(({ rootPath }) => rootPath)];
@@ -42,8 +45,8 @@ export function rememberFiles(chosen: string[]): void {
 }
 
 /**
- * Creates the list if it does not exist yet, as after an update from an older version. All working folders of the
- * existing sessions then count as chosen.
+ * Creates the list if it does not exist yet, for example after an update from an older version. The list then begins
+ * with the working folders of all existing sessions.
  */
 export function startFolderList(workingFolders: (string | undefined)[]): void {
   if (!existsSync(FILE)) rememberFolders(workingFolders);

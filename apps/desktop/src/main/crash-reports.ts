@@ -12,13 +12,13 @@ const SECRET_HEADER = /^(authorization|cookie|x-api-key)$/i;
 const SECRET_KEY = /token|key|secret|password|credential|auth/i;
 const SEND_LIMIT_MS = 5000;
 
-/** Without an address, no report is sent. */
+/** The address of the service for crash reports. If it is not set, no report is sent. */
 const address = process.env.TOLVAN_CRASH_REPORT_URL;
 
 let client: Promise<Scope> | undefined;
 let tags: Record<string, string> = {};
 
-/** Logs and reports failures that nothing has caught. The application continues. */
+/** Logs and reports errors that no other code handles. The application continues to run. */
 export function handleUncaughtFailures(): void {
   process.on('uncaughtException', (error) => {
     mainLog.error('Uncaught exception:', error);
@@ -30,12 +30,12 @@ export function handleUncaughtFailures(): void {
   });
 }
 
-/** Adds a coarse description of the configuration to all later reports. */
+/** Sets tags for all later reports. They describe the configuration only roughly, such as the type of the connection. */
 export function setCrashReportTags(description: Record<string, string>): void {
   tags = description;
 }
 
-/** Returns whether the report has arrived. Never fails. */
+/** Returns whether the service has received the report. Never fails. */
 export async function reportError(reason: unknown, context?: Pick<PageFailure, 'tags' | 'extra'>): Promise<boolean> {
   if (!address) return false;
   try {
@@ -50,7 +50,7 @@ export async function reportError(reason: unknown, context?: Pick<PageFailure, '
   }
 }
 
-/** Removes credentials from the event. Changes the given object. */
+/** Removes credentials from a report, by changing the given object. */
 export function scrubEvent(event: ErrorEvent): ErrorEvent {
   const headers = event.request?.headers ?? {};
   for (const [name, value] of Object.entries(headers)) if (value && SECRET_HEADER.test(name)) headers[name] = REDACTED;
@@ -72,7 +72,10 @@ export function scrubEvent(event: ErrorEvent): ErrorEvent {
 /** The ids of the reports that the service has accepted. */
 const delivered = new Set<string | undefined>();
 
-/** Loads the library at the first report, because it would delay every start by a tenth of a second. */
+/**
+ * Creates the client for sending reports. Loads its library only at the first report, because loading takes a tenth of
+ * a second.
+ */
 async function createClient(dsn: string): Promise<Scope> {
   const [core, server] = await Promise.all([import('@sentry/core'), import('@sentry/core/server')]);
   const reporter = new server.ServerRuntimeClient({

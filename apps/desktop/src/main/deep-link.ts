@@ -8,7 +8,7 @@ import { mainLog } from './logger.ts';
 import type { WindowChoice, WindowManager } from './window-manager.ts';
 
 export interface DeepLinkTarget extends DeepLinkNavigation {
-  /** If absent, the link opens in the current window. */
+  /** If absent, the link opens in the window that the user works in. */
   workspaceId?: string;
   windowMode?: WindowChoice['newWindow'];
 }
@@ -16,8 +16,8 @@ export interface DeepLinkTarget extends DeepLinkNavigation {
 const VIEW_PREFIXES = new Set(['allSessions', 'flagged', 'state', 'sources', 'settings', 'skills']);
 
 /**
- * Whether a link has the application's own scheme. Links in pages have the default scheme, even if this instance uses
- * another one.
+ * Whether the address is a link to this application. Links in pages have the default scheme, even if this instance uses
+ * another one, so both schemes count.
  */
 export function isDeepLink(url: string): boolean {
   return [DEEPLINK_SCHEME, DEFAULT_DEEPLINK_SCHEME].some((scheme) => hasScheme(url, scheme));
@@ -42,7 +42,7 @@ export function findDeepLink(argv: readonly string[]): string | undefined {
   return argv.find((argument) => hasScheme(argument, DEEPLINK_SCHEME));
 }
 
-/** The target of a link, whatever its scheme. Null if the link has none of the known forms. */
+/** Returns the target of a link with any scheme, or null if the link has none of the known forms. */
 export function parseDeepLink(text: string): DeepLinkTarget | null {
   if (!URL.canParse(text)) return null;
   const { host, pathname, searchParams } = new URL(text);
@@ -70,7 +70,7 @@ function hasScheme(url: string, scheme: string): boolean {
   return url.toLowerCase().startsWith(`${scheme}://`);
 }
 
-/** Checks the workspace, because any web page can contain a made-up link. */
+/** Checks whether the workspace exists, because any web page can contain a link with an invented one. */
 function isKnownWorkspace(workspaceId: string | undefined): boolean {
   return workspaceId === undefined || hasWorkspace(workspaceId);
 }

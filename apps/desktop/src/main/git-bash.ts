@@ -6,7 +6,8 @@ import { clearGitBashPath, getGitBashPath, setGitBashPath } from '@zorva-agent/s
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { GitBashStatus } from '../shared/records.ts';
 
-// On Windows the Claude runtime needs the shell that comes with Git, and finds it through an environment variable.
+// On Windows, the Claude runtime needs the shell that comes with Git. It finds the shell through an environment
+// variable, which this module sets.
 
 const log = createLogger('main');
 
@@ -28,15 +29,15 @@ export async function isUsableGitBashPath(path: string): Promise<boolean> {
   return (await validateGitBashPath(path)).valid;
 }
 
-/** Uses the path for all agents that start later, also after a restart of the application. */
+/** Uses this path for all agents that start from now on, and stores it for the next start of the application. */
 export function acceptGitBashPath(path: string): void {
   process.env.CLAUDE_CODE_GIT_BASH_PATH = path;
   setGitBashPath(path);
 }
 
 /**
- * Sets the environment variable from the stored path. Call it before the first agent starts. Forgets a stored path that
- * is no longer valid. Returns the path in use.
+ * Sets the environment variable from the stored path, and returns the path. Deletes a stored path that is no longer
+ * valid. Call this before the first agent starts.
  */
 export async function restoreGitBashPath(platform = process.platform): Promise<string | null> {
   const stored = platform === 'win32' ? getGitBashPath() : undefined;
@@ -70,7 +71,7 @@ async function findGitBash(): Promise<string | null> {
     const path = folder && join(folder, 'Git', 'bin', 'bash.exe');
     if (path && (await isUsableGitBashPath(path))) return path;
   }
-  // `where` fails if there is no such program.
+  // `where` fails if it finds no such program.
   const listed = await promisify(execFile)('where', ['bash'], { timeout: 5000, windowsHide: true }).catch(() => null);
   const first = listed?.stdout.split('\n')[0]?.trim() ?? '';
   return /git/i.test(first) && (await isUsableGitBashPath(first)) ? first : null;

@@ -30,32 +30,32 @@ import { Versions } from './updates/versions.ts';
 import { WindowManager } from './window-manager.ts';
 import { saveWindowState, type WindowState } from './window-state.ts';
 
-/** How long a start at login waits for the tray, because the desktop's panel may still be starting. */
+/** How long a start without a window waits for the tray icon. The desktop's panel may still be starting at login. */
 const TRAY_WAIT_MS = 3000;
 
 const WINDOW_SAVE_MS = 5000;
 
 /**
- * How often the application looks for workspaces whose folder was missing. When the drive is connected again, the
- * workspace's hooks and agents start again too.
+ * How often the application looks for workspaces whose folder was missing, for example because a drive was not
+ * connected. When the folder is back, the workspace's hooks and agents start again.
  */
 const WORKSPACE_CHECK_MS = 60_000;
 
-/** Owns the services of the main process, from the first window to the last saved session. */
+/** Starts and ends the services of the main process in the right order. */
 export class Lifecycle {
   readonly #shell: Shell;
   readonly #instance: Instance;
   readonly #windows: WindowManager;
   readonly #sessions: SessionManager;
   readonly #updates: Updater;
-  /** A message to the user, if there is a problem with the configuration. */
+  /** A message that the first window shows if there is a problem with the configuration. */
   readonly #notice: MessageBox | null;
   #tray: Tray | undefined;
   #stopModelRefresh: (() => void) | undefined;
   #savedWindows: WindowState | undefined;
   #quitting: Promise<void> | undefined;
 
-  /** Prepares everything that needs no browser. */
+  /** Prepares everything that does not need the browser, which is still starting. */
   constructor(shell: Shell, instance: Instance) {
     this.#shell = shell;
     this.#instance = instance;
@@ -107,7 +107,10 @@ export class Lifecycle {
     void this.#startBackgroundWork();
   }
 
-  /** Called when the application is started a second time, by a link or by a user who looks for its window. */
+  /**
+   * Called when the application is started again while it runs. A link has started it, or a user who looks for its
+   * window.
+   */
   onSecondStart(argv: string[]): void {
     if (this.#quitting) return;
     const link = findDeepLink(argv);
@@ -115,14 +118,17 @@ export class Lifecycle {
     else if (!argv.includes(startHiddenArgument)) this.#windows.focusOrCreateWindow();
   }
 
-  /** Every way to quit calls this. Later calls wait for the first one. */
+  /**
+   * Quits the application. All ways to quit lead here. If this is called again, the second call waits for the first
+   * one.
+   */
   quit({ exitCode = 0 } = {}): Promise<void> {
     return (this.#quitting ??= this.#end(exitCode));
   }
 
   #listenForEnd(): void {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void this.quit());
-    // This runs at every end of the process, unless it is killed.
+    // Runs at every end of the process, except when it is killed.
     process.on('exit', () => sessionPersistenceQueue.flushAllSync());
     this.#shell.on('browser-lost', (reason) => {
       process.stderr.write(`${reason}\n`);
@@ -159,7 +165,7 @@ export class Lifecycle {
     await attempt('check for updates', () => this.#updates.checkForUpdatesOnLaunch());
   }
 
-  /** Watches all workspaces, because hooks and agents also run in those that no window shows. */
+  /** Watches the files of all workspaces, including those that no window shows, because their hooks and agents run too. */
   async #watchWorkspaces(): Promise<void> {
     if (this.#quitting) return;
     await attempt('watch the workspaces', async () => {
@@ -174,7 +180,7 @@ export class Lifecycle {
     if (!this.#quitting) this.#saveWindows();
   }
 
-  /** Saves nothing until a window has been open, so that the windows of the last run stay saved. */
+  /** Saves which windows are open. If none has been open since the start, keeps the windows that the last run has saved. */
   #saveWindows(): void {
     const state = this.#windows.getWindowState();
     if (state.windows.length === 0 || isDeepStrictEqual(state, this.#savedWindows)) return;
@@ -184,7 +190,7 @@ export class Lifecycle {
 
   async #end(exitCode: number): Promise<void> {
     this.#instance.retire();
-    this.#saveWindows(); // before any window is closed
+    this.#saveWindows(); // before any window is closed, so that the next start opens all of them
     this.#tray?.remove();
     this.#stopModelRefresh?.();
     await attempt('let the pages save', () => this.#shell.savePages());
@@ -194,7 +200,7 @@ export class Lifecycle {
     ]);
     await attempt('install the update', () => this.#updates.switchToReadyUpdate());
     if (this.#updates.isUpdating()) relaunchAtExit(application.command);
-    this.#instance.release(); // comes last, so that the next instance finds every session on the disk
+    this.#instance.release(); // only now, so that the next instance finds every session on the disk
     process.exit(exitCode);
   }
 }

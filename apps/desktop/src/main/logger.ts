@@ -12,7 +12,7 @@ import {
 import { application } from './application.ts';
 
 const FILE_LIMIT = 5 * 1024 * 1024;
-/** The longest text of one value, so that a record always fits into the file. */
+/** The greatest length of a logged value. Longer values are cut off, so that every record fits into the log file. */
 const VALUE_LIMIT = 100_000;
 
 const logFile = join(CONFIG_DIR, 'logs', 'main.log');
@@ -28,8 +28,8 @@ export function getLogFilePath(): string | undefined {
 
 /** Sends everything that the loggers and `console` write to one log. */
 export function startLogging(): void {
-  // These streams fail when nobody reads them any more. Without a listener, that failure would itself be logged, and
-  // fail again.
+  // Writing to these streams fails when no terminal reads them any more. Without a listener, the error would be logged,
+  // and this would cause the next error.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
   const file = new LogFile(logFile);
   const write = isDebugMode ? (record: LogRecord) => writeRecord(record, file) : () => {};
@@ -38,15 +38,15 @@ export function startLogging(): void {
   for (const [method, level] of Object.entries(levels)) {
     Object.assign(console, { [method]: (...values: unknown[]) => write({ level, values }) });
   }
-  // Logs requests only if a developer has set this variable in a build from sources, because the log then contains
-  // whole conversations.
+  // The runtimes log whole conversations if this is "1". That happens only if a developer has asked for it and runs the
+  // application from its source code.
   process.env.ZORVA_LOG_REQUESTS = !application.isPackaged && process.env.ZORVA_DEBUG === '1' ? '1' : '0';
   if (!isDebugMode) return;
   process.env.ZORVA_DEBUG = '1'; // for the programs that this one starts
   enableDebug();
 }
 
-/** Formats a record for the console and for the file. Removes what looks like a secret. */
+/** Formats a record for the terminal and for the log file. Removes texts that look like a secret. */
 export function formatRecord({ level, scope, values }: LogRecord, time: Date): { line: string; json: string } {
   const timestamp = time.toISOString();
   const texts = values.map((value) => beginningWithoutSecrets(asLogText(value), VALUE_LIMIT));
@@ -55,7 +55,7 @@ export function formatRecord({ level, scope, values }: LogRecord, time: Date): {
   return { line, json: JSON.stringify({ timestamp, level, scope, message }) };
 }
 
-/** A log file with a limited size. A full file is renamed, and replaces the one that was renamed before. */
+/** A log file with a limited size. When it is full, it is renamed and a new one begins. Only one renamed file is kept. */
 export class LogFile {
   readonly #path: string;
   readonly #limit: number;
@@ -95,7 +95,7 @@ function writeRecord(record: LogRecord, file: LogFile): void {
     if (stream.writable) stream.write(`${line}\n`);
     file.append(json);
   } catch {
-    // Logging never fails, because nothing could report the failure.
+    // Ignores the failure, because there is no other place to report it.
   }
 }
 

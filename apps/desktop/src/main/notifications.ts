@@ -11,7 +11,7 @@ type NotifyingShell = Pick<Shell, 'notify' | 'withdrawNotification'>;
 export class Notifications {
   readonly #shell: NotifyingShell;
   readonly #windows: WindowManager;
-  /** The number of unread sessions by workspace, as the workspace's windows count them. */
+  /** The number of unread sessions in each workspace. The windows of the workspace report it. */
   readonly #unreadCounts = new Map<string, number>();
   #badgeCount = 0;
 
@@ -21,8 +21,8 @@ export class Notifications {
   }
 
   /**
-   * Called by a page when a session has finished. All windows of a workspace call it, so only the call of the oldest
-   * one counts. There is no notification if the user works in one of the windows.
+   * Shows a notification of a finished turn, unless the user works in a window of the workspace. Every window of the
+   * workspace calls this for the same turn, so only the call of the oldest window counts.
    */
   async tellOfAnswer(pageId: number, title: string, body: string, workspaceId: string, sessionId: string) {
     const windows = this.#windows.getAllWindowsForWorkspace(workspaceId).filter(({ page }) => page.isReachable);
@@ -30,13 +30,16 @@ export class Notifications {
     if (isWanted && getNotificationsEnabled()) await this.showNotification(title, body, workspaceId, sessionId);
   }
 
-  /** A click on the notification opens the session. Without a session, it only brings a window to the front. */
+  /**
+   * Shows a notification. A click on it opens the session. If no session is given, the click only brings a window to
+   * the front.
+   */
   async showNotification(title: string, body: string, workspaceId = '', sessionId = ''): Promise<void> {
     await this.#shell.notify({ key: sessionId, title, body, action: '開く' }, () => this.#open(workspaceId, sessionId));
     mainLog.info('Notification shown:', { title, sessionId });
   }
 
-  /** Removes the notification of a session that the user now looks at. Never fails. */
+  /** Removes the notification of a session, because the user is looking at the session now. Never fails. */
   async withdraw(sessionId: string): Promise<void> {
     try {
       await this.#shell.withdrawNotification(sessionId);
@@ -45,9 +48,7 @@ export class Notifications {
     }
   }
 
-  /**
-   * Shows the number of unread sessions on the application's icon. Only launchers on Linux can show it. Never fails.
-   */
+  /** Shows the number of unread sessions on the application's icon, on Linux desktops that support this. Never fails. */
   async updateBadgeCount(workspaceId: string, unreadCount: number): Promise<void> {
     this.#unreadCounts.set(workspaceId, unreadCount);
     const shown = [...this.#unreadCounts].filter(([id]) => this.#windows.getAllWindowsForWorkspace(id).length > 0);

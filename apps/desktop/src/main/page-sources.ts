@@ -5,8 +5,8 @@ import { explainReason } from '@zorva-agent/core/utils';
 import { loadWorkspaceSources } from '@zorva-agent/shared/sources';
 import { withoutSecrets } from '@zorva-agent/shared/utils';
 
-// A source's file can contain secrets, also in fields that this application does not know. So a page gets only the
-// fields that are listed here.
+// Prepares sources for the pages. A source's file can contain secrets, even in fields that this application does not
+// know. So a page receives only the fields that are listed here.
 
 export function loadPageSources(workspaceRoot: string): LoadedSource[] {
   return loadWorkspaceSources(workspaceRoot).map((source) => ({
@@ -70,7 +70,7 @@ function toPageApi(api: ApiSourceConfig): ApiSourceConfig {
   };
 }
 
-/** Removes the user, the password and the values of the query from an address. */
+/** Removes the secrets from an address: the user name, the password and the values in the query. */
 function toPageAddress(address: string): string {
   return address.replace(/(?<=:\/\/)[^/?#]*@/, '').replace(/[?#].*/s, (query) => query.replace(/=[^&]*/g, '='));
 }

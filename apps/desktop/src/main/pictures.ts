@@ -3,42 +3,43 @@ import { extname, isAbsolute } from 'node:path';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { SchemeReply, Size } from '@zorva-agent/shell';
 
-// All code that decodes pictures. Many cameras store a picture on its side, with a note that says how to turn it. All
-// sizes here are those of the upright picture.
+// Decodes pictures. Many cameras store a picture on its side, with a note that says how to turn it. This module turns
+// such pictures, and all its sizes are those of the turned picture.
 
 const log = createLogger('main');
 
-/** The files that can be decoded here. Documents and BMP, ICO and HEIC pictures cannot. */
+/** The types of files that this module can decode. It cannot decode documents, and no BMP, ICO and HEIC pictures. */
 const EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.tiff', '.tif', '.svg'];
 
 const THUMBNAIL_SIZE = 64;
 const MAX_CACHE_ENTRIES = 200;
 
-/** The thumbnails by path, the oldest first. */
+/** The thumbnails that were created last, by the path of the picture. */
 const thumbnails = new Map<string, { mtime: number; data: Buffer }>();
 
 export type Encoding = { format: 'png' } | { format: 'jpeg'; quality: number };
 
-/** Reads only the header. Fails if the bytes are no picture. */
+/** Returns the size of a picture. Reads only its header. Fails if the bytes are not a picture. */
 export async function measurePicture(bytes: Uint8Array): Promise<Size> {
   const { autoOrient } = await (await open(bytes)).metadata();
   return autoOrient;
 }
 
-/** Changes the picture to exactly the given size. */
+/** Scales the picture to exactly the given size, even if this changes its proportions. */
 export async function resizePicture(bytes: Uint8Array, { width, height }: Size, encoding: Encoding): Promise<Buffer> {
   const resized = (await open(bytes)).resize(Math.max(width, 1), Math.max(height, 1), { fit: 'fill' });
   if (encoding.format === 'png') return resized.png().toBuffer();
-  // Without a background, transparent parts would turn black, and black writing on them would disappear.
+  // JPEG has no transparency. Without this background, transparent parts would become black, and black text on them
+  // would disappear.
   return resized.flatten({ background: 'white' }).jpeg({ quality: encoding.quality }).toBuffer();
 }
 
-/** A PNG with no side longer than `edge`. Fails for a damaged picture. */
+/** Returns the picture as a PNG whose sides are not longer than `edge`. Fails if the picture is damaged. */
 export async function shrinkPicture(bytes: Uint8Array, edge: number): Promise<Buffer> {
   return (await open(bytes)).resize(edge, edge, { fit: 'inside', withoutEnlargement: true }).png().toBuffer();
 }
 
-/** Answers a page's request for `thumbnail://thumb/<absolute path as one URI component>`. */
+/** Returns the thumbnail of a picture for a page. The address is `thumbnail://thumb/` and the picture's encoded path. */
 export async function serveThumbnail(url: string): Promise<SchemeReply> {
   try {
     const path = decodeURIComponent(new URL(url).pathname.slice(1));
@@ -58,7 +59,8 @@ async function findThumbnail(path: string): Promise<Buffer | null> {
   if (!file?.isFile()) return null;
   const known = thumbnails.get(path);
   if (known?.mtime === file.mtimeMs) return known.data;
-  const data = await generateThumbnail(path).catch(() => null); // the page goes on showing the file's icon
+  // Null if it fails; the page then shows an icon for the type of the file.
+  const data = await generateThumbnail(path).catch(() => null);
   if (!data) return null;
   thumbnails.delete(path);
   thumbnails.set(path, { mtime: file.mtimeMs, data });
@@ -72,6 +74,6 @@ async function generateThumbnail(path: string): Promise<Buffer> {
 
 async function open(bytes: Uint8Array) {
   const { default: sharp } = await import('sharp'); // loaded late, because it takes a tenth of a second
-  // Only errors count, because the decoder warns about many undamaged photographs.
+  // Fails only at errors and not at warnings, because the decoder warns about many undamaged photographs.
   return sharp(bytes, { failOn: 'error' }).autoOrient();
 }

@@ -7,7 +7,7 @@ test('the display is kept on from the first turn to the end of the last, and fol
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null, keepAwakeWhileRunning: true });
   const asked: boolean[] = [];
   const power = new PowerManager({ keepAwake: async (isOn) => void asked.push(isOn) });
-  power.onSessionStopped(); // without a start
+  power.onSessionStopped(); // a stop without a start must not change the count
   power.onSessionStarted();
   power.onSessionStarted();
   power.onSessionStopped();

@@ -2,7 +2,7 @@ import { getKeepAwakeWhileRunning } from '@zorva-agent/shared/config';
 import type { Shell } from '@zorva-agent/shell';
 import { mainLog } from './logger.ts';
 
-/** Keeps the display on while a session works, if the user has chosen this setting. */
+/** Keeps the display on while an agent works, if the user has turned this setting on. */
 export class PowerManager {
   readonly #shell: Pick<Shell, 'keepAwake'>;
   #activeSessionCount = 0;
@@ -22,7 +22,7 @@ export class PowerManager {
     this.update();
   }
 
-  /** Call this after a change of the setting. */
+  /** Call this when the setting has changed. */
   update(): void {
     const shouldBlock = this.#activeSessionCount > 0 && this.#isWanted();
     if (shouldBlock === this.#isBlocking) return;

@@ -9,8 +9,8 @@ import type { MessageBox } from '@zorva-agent/shell';
 const log = createLogger('main');
 
 /**
- * Copies the built-in files to where the user and the agents look for them, and makes sure that there is a
- * configuration with a workspace. Returns a message to the user if there was a problem.
+ * Copies the files that come with the application to the folders where the user and the agents look for them. Creates a
+ * configuration and a workspace if there is none. Returns a message for the user if there was a problem.
  */
 export function prepareFiles(programFolder: string): MessageBox | null {
   setBundledAssetsRoot(programFolder);

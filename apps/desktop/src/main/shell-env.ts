@@ -1,8 +1,8 @@
 import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
 
-// This runs before the rest of the program, which reads the environment when it loads. So this module must not import
-// any of our own.
+// This module runs before the rest of the program is loaded, because other modules read the environment when they are
+// loaded. So it must not import any of them.
 
 const MARKER = '__ENV_START__';
 const TIME_LIMIT_MS = 5000;
@@ -14,8 +14,9 @@ export interface ShellEnvNote {
 }
 
 /**
- * Takes over the environment of the user's login shell. An application that is started from the Dock of macOS does not
- * have it, and could not find the user's programs. Returns the lines to log.
+ * Copies the environment of the user's login shell into `env`. On macOS, an application that was started from the Dock
+ * does not have this environment, and would not find the user's programs. Returns lines for the log, which is not open
+ * yet.
  */
 export function loadShellEnv(env = process.env, platform = process.platform, limit = TIME_LIMIT_MS): ShellEnvNote[] {
   if (platform !== 'darwin') return [];
@@ -35,8 +36,8 @@ export function loadShellEnv(env = process.env, platform = process.platform, lim
 }
 
 function readVariables(shell: string, { HOME, USER, TMPDIR }: NodeJS.ProcessEnv, timeout: number): [string, unknown][] {
-  // The shell prints the variables as JSON, because a value can have several lines. The marker separates them from the
-  // output of the shell's start-up files.
+  // Prints the variables as JSON, because a value can have several lines. The marker shows where the JSON begins,
+  // because the shell's start-up files may print something too.
   const node = `'${process.execPath.replaceAll("'", String.raw`'\''`)}'`;
   const command = `${node} -p '"${MARKER}" + JSON.stringify(process.env)'`;
   const quiet = { APPLE_SUPPRESS_DEVELOPER_TOOL_POPUP: '1', GIT_TERMINAL_PROMPT: '0' };
@@ -52,7 +53,8 @@ function readVariables(shell: string, { HOME, USER, TMPDIR }: NodeJS.ProcessEnv,
   try {
     return Object.entries(JSON.parse(listing ?? '{}'));
   } catch {
-    throw new Error('The shell printed something into its listing'); // the parser's own text would quote the values
+    // Replaces the parser's error, which would quote the variables and their secrets.
+    throw new Error('The shell printed something into its listing');
   }
 }
 

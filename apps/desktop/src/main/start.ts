@@ -19,7 +19,7 @@ import { loadWindowState, USUAL_SIZE } from './window-state.ts';
 
 const shellFolder = join(CONFIG_DIR, 'shell');
 
-/** Starts the browser. The rest of the program loads at the same time. */
+/** Starts the application. Loads most of its program while the browser starts. */
 export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
   let lifecycle: Lifecycle | undefined;
   const argv = process.argv.slice(2);
@@ -28,7 +28,7 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
     if (lifecycle) lifecycle.onSecondStart(other.argv);
     else earlyStarts.push(other.argv);
   });
-  if (!instance) exitUntried(0); // the running instance has received our command line
+  if (!instance) exitUntried(0); // the running instance has received the command line of this start
 
   removeClientSettings();
   const endWatch = application.isOnTrial ? watchTrial() : undefined;
@@ -48,23 +48,26 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
     lifecycle = running;
     for (const early of earlyStarts) running.onSecondStart(early);
   } catch (error) {
-    // Written to the terminal too, because the log may be off. Otherwise the application would end without any message.
+    // Writes the message to the terminal too. The log may be turned off, and the application would end without any
+    // message.
+
     const isExpected = error instanceof BrowserMissingError;
     const message = isExpected ? error.message : `Failed to initialize app: ${String(error)}`;
     process.stderr.write(`${message}\n`);
     if (!isExpected) mainLog.error('Failed to initialize app:', error);
     instance.release();
     await shell.dispose();
-    if (application.isOnTrial && !isExpected) process.exit(1); // the launcher then starts the former version
-    void endWatch?.(); // ends the time limit, because the alert stays open until somebody has read it
-    if (application.isPackaged) await alertThroughDesktop(application.name, message); // a release has no terminal
+    if (application.isOnTrial && !isExpected) process.exit(1); // tells the launcher to start the former version
+    void endWatch?.(); // stops the time limit, because the alert below stays open until somebody has read it
+    // A release usually has no terminal that could show the message.
+    if (application.isPackaged) await alertThroughDesktop(application.name, message);
     exitUntried(1);
   }
 }
 
 /**
- * Ends the process without a result for the trial of this version, so that the launcher tries the version again at the
- * next start.
+ * Ends the process early for a reason that is no fault of this version. If the version runs on trial, its exit code
+ * makes the launcher try it again at the next start.
  */
 function exitUntried(exitCode: 0 | 1): never {
   process.exit(application.isOnTrial ? UNTRIED_EXIT + exitCode : exitCode);

@@ -4,12 +4,15 @@ import { application } from './application.ts';
 import { mainLog } from './logger.ts';
 import type { WindowManager } from './window-manager.ts';
 
-/** Sets whether the application starts at login. It then opens no window, and only shows its tray icon. */
+/**
+ * Sets whether the application starts when the user logs in. After such a start, it opens no window and only shows its
+ * tray icon.
+ */
 export function setAutoLaunch(isOn: boolean): Promise<void> {
   return setLoginItem(application, { isOn, startsHidden: true });
 }
 
-/** Creates the tray icon, which opens a window when there is none. */
+/** Creates the tray icon. A click on it brings a window to the front, or opens one if there is none. */
 export async function createSystemTray(windows: WindowManager, quit: () => void): Promise<Tray> {
   const show = () => void windows.focusOrCreateWindow();
   const tray = createTray({

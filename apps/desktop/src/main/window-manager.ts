@@ -10,7 +10,7 @@ const PAGE = 'index.html';
 const FOCUSED_SIZE = { width: 900, height: 700 };
 const MINIMUM_SIZE = { width: 800, height: 600 };
 
-/** How long a page can take to answer a request to close. After that, its window is closed anyway. */
+/** How long a page may take to answer whether its window may close. After this time, the window is closed anyway. */
 const CLOSE_FALLBACK_MS = 3000;
 const CRASH_LOOP_MS = 10_000;
 const LOAD_RETRIES = 5;
@@ -20,20 +20,26 @@ const log = createLogger('window');
 
 export interface CreateWindowOptions {
   workspaceId: string;
-  /** A smaller window, whose page shows one session without sidebars. */
+  /** If set, the window is smaller, and its page shows one session without sidebars. */
   focused?: boolean;
-  /** The page's address at the last quit. Only its query is used. */
+  /**
+   * The address that the page had when the application quit. The new page gets the query of this address, so that it
+   * shows the same view.
+   */
   restoreUrl?: string;
   bounds?: Bounds;
 }
 
-/** Chooses a window to show something in. Absent fields are taken from the current window. */
+/**
+ * Decides which window shows something, such as the target of a link. If a field is absent, the value of the current
+ * window is used.
+ */
 export interface WindowChoice {
   workspaceId?: string;
   newWindow?: 'focused' | 'full';
   /**
-   * The page in the current window. Without this, the current window is the focused one, or the oldest if none has the
-   * focus.
+   * The id of a page in the current window. If absent, the focused window is the current one, or the oldest window if
+   * none has the focus.
    */
   fromPageId?: number;
 }
@@ -41,25 +47,25 @@ export interface WindowChoice {
 interface ManagedWindow {
   readonly window: ShellWindow;
   readonly isFocusedMode: boolean;
-  /** Empty when the configuration cannot be read. */
+  /** Empty if no workspace could be read when the window opened. */
   workspaceId: string;
-  /** Set while the window waits to close. Removed if its page wants to keep the window open. */
+  /** Closes the window if its page does not answer in time. Undefined if the window is not about to close. */
   closeTimer?: NodeJS.Timeout;
 }
 
-/** The application's windows: which workspace each shows, what its page is told, and how it closes. */
+/** Manages the application's windows: the workspace that each window shows, the events for its page, and how it closes. */
 export class WindowManager {
   readonly #shell: Shell;
   readonly #bridge: Bridge;
   readonly #onUnseen: (workspaceId: string) => void;
-  /** By page id, oldest first. */
+  /** The windows by the id of their page. The oldest one comes first. */
   readonly #windows = new Map<number, ManagedWindow>();
   #lastClosed: SavedWindow | undefined;
   #lastFocused: ManagedWindow | undefined;
 
   /**
-   * `onUnseen` is called when no session of a workspace counts as visible to the user any more. If a window of the
-   * workspace gets the focus, its page then reports the session that it shows.
+   * `onUnseen` is called with a workspace when the user has stopped looking at a session of it, because the focus has
+   * moved to another window. If that window shows the same workspace, its page then reports the session that it shows.
    */
   constructor(shell: Shell, bridge: Bridge, onUnseen: (workspaceId: string) => void) {
     this.#shell = shell;
@@ -91,12 +97,15 @@ export class WindowManager {
     return window;
   }
 
-  /** Opens the windows that were open when the application ended, if their workspaces still exist. */
+  /** Opens the windows that were open when the application quit. Leaves out windows whose workspace no longer exists. */
   restoreWindows(): void {
     for (const saved of loadWindowState()?.windows ?? []) if (hasWorkspace(saved.workspaceId)) this.#restore(saved);
   }
 
-  /** Brings the chosen window to the front, or opens it if there is none. Its page may still be loading. */
+  /**
+   * Brings the window that `WindowChoice` describes to the front, or opens it if there is none. The page of the
+   * returned window may still be loading.
+   */
   focusOrCreateWindow({ workspaceId, newWindow, fromPageId }: WindowChoice = {}): ShellWindow {
     const staying = [...this.#windows.values()].filter(({ closeTimer }) => closeTimer === undefined);
     const pageId = fromPageId ?? this.#shell.focused?.page.id;
@@ -130,7 +139,7 @@ export class WindowManager {
     return this.#windows.get(pageId)?.workspaceId || null;
   }
 
-  /** Records that a page now shows another workspace. The page is not loaded again. */
+  /** Stores that a page now shows another workspace. The page has already switched by itself. */
   updateWindowWorkspace(pageId: number, workspaceId: string): void {
     const managed = this.#windows.get(pageId);
     if (!managed) return;
@@ -141,7 +150,8 @@ export class WindowManager {
   }
 
   /**
-   * Loads the pages of all windows again with this workspace, because the workspaces that they showed no longer exist.
+   * Makes all windows show this workspace, because the workspaces that they showed no longer exist. Loads their pages
+   * again.
    */
   moveAllTo(workspaceId: string): void {
     for (const [pageId, { window, isFocusedMode }] of this.#windows) {
@@ -166,7 +176,7 @@ export class WindowManager {
     this.#send(({ window }) => window.page.id === pageId, channel, args);
   }
 
-  /** Called when a page wants to keep its window open. */
+  /** Stops the closing of a window, because its page has answered that the window must stay open. */
   cancelClose(pageId: number): void {
     const managed = this.#windows.get(pageId);
     if (!managed) return;
@@ -174,7 +184,7 @@ export class WindowManager {
     managed.closeTimer = undefined;
   }
 
-  /** The windows that the next start opens: the open ones, or else the one that was closed last. */
+  /** Returns the windows that the next start must open: those that are open now, or the one that was closed last. */
   getWindowState(): WindowState {
     const windows = [...this.#windows.values()].map(describe);
     if (windows.length === 0 && this.#lastClosed) windows.push(this.#lastClosed);
@@ -187,10 +197,7 @@ export class WindowManager {
     return window;
   }
 
-  /**
-   * Opens the former window again. If another workspace is wanted, the new window only gets the former one's place and
-   * size.
-   */
+  /** Opens the last window again. If it showed another workspace than the wanted one, only its place and size are used. */
   #reopen(workspaceId?: string): ShellWindow {
     const former = this.#findFormerWindow();
     const isWanted = workspaceId === undefined || workspaceId === former?.workspaceId;
@@ -199,8 +206,8 @@ export class WindowManager {
   }
 
   /**
-   * Finds the window to open again when no window is open. This is the window that is closing or was closed last, or
-   * else a window of the last run.
+   * Returns the window to open again when no window is open. This is the window that is closing or was closed last. If
+   * there was none since the start, it is a window of the application's last run.
    */
   #findFormerWindow(): SavedWindow | undefined {
     const closing = [...this.#windows.values()].at(-1);
@@ -263,7 +270,7 @@ function describe({ window, workspaceId, isFocusedMode }: ManagedWindow): SavedW
 }
 
 /**
- * Loads a page again after a failure. A page that keeps failing is not loaded again: the browser then shows the
+ * Loads a page again when it crashes or does not load. Stops after repeated failures. The browser then shows the
  * failure, with a button to try again.
  */
 function reloadAfterFailures(managed: ManagedWindow): void {
@@ -284,7 +291,7 @@ function reloadAfterFailures(managed: ManagedWindow): void {
   });
 }
 
-/** Opens web and mail addresses in the user's own programs. Other addresses are not opened. */
+/** Opens a web or mail address in the user's browser or mail program. Refuses other addresses. */
 function openOutside(url: string): void {
   openUrl(url).catch((error: unknown) => log.warn('A link was not opened:', error));
 }

@@ -11,9 +11,9 @@ export interface SavedWindow {
   /** The place and size that the window has when it is not maximized. */
   bounds: Bounds;
   isMaximized?: boolean;
-  /** The window was opened in focused mode. */
+  /** True if the window shows one session without sidebars. */
   focused?: boolean;
-  /** The page's address: its query says which view it showed. */
+  /** The page's address. Its query contains the view that the page showed. */
   url?: string;
 }
 
@@ -22,10 +22,10 @@ export interface WindowState {
   lastFocusedWorkspaceId?: string;
 }
 
-/** The size of a window that the user has never resized. */
+/** The size of the first window, as long as no other size is stored. */
 export const USUAL_SIZE = { width: 1400, height: 900 };
 
-/** Never fails, so that the application can still quit. */
+/** Saves which windows are open. Never fails, because the application must be able to quit. */
 export function saveWindowState(state: WindowState): void {
   try {
     ensureInstanceDir();
@@ -36,7 +36,10 @@ export function saveWindowState(state: WindowState): void {
   }
 }
 
-/** Null if there is no file or it cannot be read. An invalid record loses only its own window. */
+/**
+ * Returns null if the file does not exist or cannot be read. If the entry of one window is invalid, leaves out only
+ * that window.
+ */
 export function loadWindowState(): WindowState | null {
   if (!existsSync(WINDOW_STATE_FILE)) return null;
   try {
@@ -55,8 +58,8 @@ export function loadWindowState(): WindowState | null {
   }
 }
 
-// Checked without a schema library, because this runs before the browser starts, and such a library takes too long to
-// load.
+// Checks the fields without a schema library. This code runs before the browser starts, and loading such a library
+// takes too long.
 
 function isSavedWindow(record: unknown): record is SavedWindow {
   if (!isRecord(record) || !isRecord(record.bounds)) return false;

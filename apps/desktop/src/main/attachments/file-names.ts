@@ -1,9 +1,12 @@
 import { extname } from 'node:path';
 
-/** The longest name that file systems allow. */
+/** The length of the longest file name that most file systems allow. */
 const MAX_NAME_BYTES = 255;
 
-/** Changes a name so that every platform accepts it, and so that it names an entry directly inside a folder. */
+/**
+ * Replaces or removes the characters that some platform does not allow in a file name. The result contains no "/" and
+ * is never "..", so the file is always directly inside its folder.
+ */
 export function sanitizeFilename(name: string): string {
   const safe = name
     .replace(/[/\\<>:"|?*]/g, '_')
@@ -14,14 +17,14 @@ export function sanitizeFilename(name: string): string {
 }
 
 /**
- * Returns the name of an attachment's copy. The name keeps the extension, and leaves room for the ".md" that is
- * appended for a copy of the attachment's text.
+ * Returns the file name for the copy of an attachment, such as `<id>_report.pdf`. It is short enough for a further
+ * ".md", because the attachment's text is stored in a second file with that ending.
  */
 export function storedFilename(id: string, name: string): string {
   const extension = /^\.\w{1,16}$/.exec(extname(name))?.[0] ?? '';
   const safe = sanitizeFilename(name);
   const stem = safe.endsWith(extension) ? safe.slice(0, safe.length - extension.length) : safe;
   const room = new Uint8Array(MAX_NAME_BYTES - Buffer.byteLength(`${id}_${extension}.md`));
-  const { read } = new TextEncoder().encodeInto(stem, room); // whole characters only
+  const { read } = new TextEncoder().encodeInto(stem, room); // never cuts a character in half
   return `${id}_${stem.slice(0, read)}${extension}`;
 }

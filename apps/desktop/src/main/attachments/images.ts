@@ -9,8 +9,8 @@ const log = createLogger('ipc');
 const PREVIEW_EDGE = 200;
 
 /**
- * The types of pictures that a model can view. Pictures of other types are stored unchanged, so that the agent's tools
- * can read them.
+ * The types of pictures that a model can view. Other pictures are stored unchanged, because the agent's tools can still
+ * read them.
  */
 const SHOWN_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
 
@@ -25,8 +25,9 @@ export async function makePreview(bytes: Uint8Array): Promise<Buffer | undefined
 }
 
 /**
- * Returns the picture's preview, and a smaller copy if the picture is larger than the model needs. Fails if the model
- * would refuse the picture, because it would then refuse every later message of the conversation too.
+ * Returns a preview of the picture, and a smaller copy if the picture is larger than the model needs. Fails if the
+ * model would refuse the picture. The picture must not be sent then, because it would stay in the conversation, and the
+ * model would refuse every later message too.
  */
 export async function prepareImage(bytes: Buffer, mimeType: string): Promise<{ preview?: Buffer; resized?: Buffer }> {
   const check = validateImageForClaudeAPI(bytes.length);

@@ -8,10 +8,16 @@ import { atomicWriteFile } from '@zorva-agent/shared/utils';
 import { storedFilename } from './file-names.ts';
 import { prepareImage } from './images.ts';
 
-/** The number of bytes by which the content may differ from the size that the page has given. */
+/**
+ * How many bytes the content may differ from the size that the page has given. If it differs more, the attachment
+ * counts as damaged.
+ */
 const SIZE_TOLERANCE = 100;
 
-/** Copies an attachment into the session's folder, with its preview or its text. A failure leaves no file behind. */
+/**
+ * Stores an attachment in the session's folder, together with a preview of a picture or the text of a document. If this
+ * fails, no file stays behind.
+ */
 export async function storeAttachment(
   workspaceRoot: string,
   sessionId: string,
@@ -29,7 +35,9 @@ export async function storeAttachment(
   const storedPath = join(folder, storedFilename(id, name));
   const written: string[] = [];
   const write = async (path: string, content: string | Buffer) => {
-    await atomicWriteFile(path, content, { temporaryName: `.${id}.tmp` }); // with a longer suffix, the name could be too long
+    // The temporary file gets a short name. The usual one is the file's own name with a suffix, which could be too
+    // long.
+    await atomicWriteFile(path, content, { temporaryName: `.${id}.tmp` });
     written.push(path);
     return path;
   };
@@ -67,9 +75,10 @@ function readContent({ base64, text, size }: FileAttachment): Buffer {
 
 async function toMarkdown(bytes: Buffer, name: string): Promise<string> {
   try {
-    const { parseOffice } = await import('officeparser'); // slow to load, and seldom needed
+    const { parseOffice } = await import('officeparser'); // loaded late, because it is large and seldom needed
     const document = await parseOffice(bytes);
-    // Checks the plain text, because the Markdown is never empty. It always begins with the document's properties.
+    // Checks whether the document contains any text. The Markdown cannot show this, because it always begins with the
+    // document's properties.
     if (!(await document.to('text')).value.trim()) throw new Error('Conversion returned empty result');
     return (await document.to('md')).value;
   } catch (error) {

@@ -15,12 +15,12 @@ import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { discoverModels } from './model-discovery.ts';
 import { modelNotFound, probeMessages, probeModelList, probeResponses, type Endpoint } from './probes.ts';
 
-// Tests whether a connection works: a stored one, or one that the user is typing in. Each test fails with a sentence
-// for the user.
+// Tests whether a connection to a model works. The connection can be a stored one, or one whose data the user has just
+// typed. If it does not work, the test throws an error whose message is shown to the user.
 
 const OPENROUTER_HOST = 'openrouter.ai';
 
-/** For these gateways, the user does not have to name a model, because they accept Anthropic's own model names. */
+/** The gateways that accept Anthropic's own model names. The user does not have to name a model for them. */
 const KNOWN_GATEWAYS = [OPENROUTER_HOST, 'ai-gateway.vercel.sh'];
 
 const NO_ENDPOINT = /^404(?!.*model)/s;
@@ -44,7 +44,7 @@ export async function testModelsEndpoint(key: string, baseUrl: string | undefine
   await probeModelList({ address: baseUrl || PROVIDERS.openai.address, key }, models);
 }
 
-/** Tests a stored connection. If the connection works, the current time is stored as its last use. */
+/** Tests a stored connection. If it works, stores the present time as the time of its last use. */
 export async function testStoredConnection(slug: string): Promise<void> {
   const connection = getLlmConnection(slug);
   if (!connection) throw new Error('Connection not found');
@@ -76,8 +76,7 @@ async function testOpenAiConnection(connection: LlmConnection): Promise<void> {
   const address = baseUrl?.replace(/\/v1$/, '') ?? PROVIDERS.openai.address;
   const endpoint = { address, key: login?.type === 'apiKey' ? login.apiKey : null };
   await probeModelList(endpoint, listModels(connection));
-  // Also asks a model for an answer, because many servers can list their models but do not have the API that Codex
-  // uses.
+  // Also sends a question to a model. Many servers can list their models, but do not offer the API that Codex uses.
   const model = defaultModel || getDefaultModelForConnection(providerType);
   await probeResponses(endpoint, [model], explainStoredOpenAi);
 }
@@ -92,8 +91,8 @@ async function renewChatGptTokens(connectionSlug: string): Promise<void> {
 async function testAnthropicConnection(connection: LlmConnection): Promise<void> {
   const { slug, providerType, authType, defaultModel } = connection;
   if (authType === 'oauth') {
-    // Only checks that there is a valid token. A test request would fail, because the API accepts such a token only
-    // from the runtime.
+    // Only checks whether there is a valid token. A test request would fail even with a valid one, because the API
+    // accepts such tokens only from the runtime.
     const { accessToken, migrationRequired } = await getValidClaudeOAuthToken(slug);
     if (!accessToken) throw new Error(migrationRequired?.message ?? 'OAuth token expired. Please re-authenticate.');
     return;
@@ -106,7 +105,7 @@ async function testAnthropicConnection(connection: LlmConnection): Promise<void>
   await probeMessages(await findEndpoint(slug), models, explainStored);
 }
 
-/** The address and the key that a conversation would use. */
+/** Returns the address and the key that a conversation with this connection would use. */
 async function findEndpoint(slug: string): Promise<Endpoint> {
   const { env, secret } = await findConnectionAccess(slug).catch((error: unknown) => {
     throw error instanceof CredentialsMissingError ? new Error('Could not retrieve credentials') : error;
@@ -127,8 +126,7 @@ function listModels({ models, defaultModel }: LlmConnection): string[] {
 
 function explainTyped(reason: string, model: string, notFound = modelNotFound(model)): string | undefined {
   if (REFUSED_KEY.test(reason)) return 'Invalid API key';
-  // This refusal and the next one are checked before the missing endpoint, because gateways send all three with the
-  // status 404.
+  // These two refusals are checked before the missing endpoint, because gateways use the status 404 for all three.
   if (/data policy|privacy/.test(reason)) {
     return `Data policy restriction. Configure your privacy settings at ${OPENROUTER_HOST}/settings/privacy`;
   }

@@ -22,7 +22,7 @@ Object.assign(process.env, {
 afterAll(() => provider.close());
 afterEach(async () => {
   vi.useRealTimers();
-  // No process and no file is left behind, and the user's own Codex folder is not touched.
+  // Listing the models must leave no process and no file behind, and must not touch the user's own Codex folder.
   const leftovers = () => [...findProcessesWith(`TMPDIR=${temporary}`), ...readdirSync(temporary)];
   await expect.poll(() => leftovers()).toEqual([]);
   expect(existsSync(join(homedir(), '.codex'))).toBe(false);

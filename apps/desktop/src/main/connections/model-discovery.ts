@@ -27,9 +27,9 @@ const DISCOVERIES: Record<AgentProvider, ((slug: string) => Promise<void>) | nul
 };
 
 /**
- * Asks the runtime of a connection for its models and stores them. Does nothing for a compatible endpoint, because
- * Codex would list OpenAI's models instead of the endpoint's. Fails only for Copilot, because all other connections
- * already have a built-in list.
+ * Asks the runtime of a connection for its models, and stores the list. Does nothing for a compatible endpoint, because
+ * Codex would return OpenAI's models instead of the endpoint's. Only Copilot's failures are thrown, because the other
+ * providers have a built-in list of models that stays in use.
  */
 export async function discoverModels(slug: string): Promise<void> {
   const provider = findProvider(getLlmConnection(slug)?.providerType ?? '');
@@ -48,7 +48,10 @@ export function startCodexModelRefresh(): () => void {
   return () => clearInterval(timer);
 }
 
-/** Refreshes the models at the user's request. Fails if the connection cannot list any. */
+/**
+ * Loads the list of models again, because the user has asked for it. Fails if the connection's provider cannot list its
+ * models.
+ */
 export async function refreshModels(slug: string): Promise<void> {
   const connection = getLlmConnection(slug);
   if (!connection) throw new Error('Connection not found');
@@ -66,7 +69,7 @@ async function fetchAndStoreCopilotModels(slug: string): Promise<void> {
   storeModels(slug, models);
 }
 
-/** Lists the models, and writes each step into a file, so that a failure can be examined. */
+/** Lists the models of Copilot. Writes each step into a file, so that the reason of a failure can be found. */
 async function listCopilotModelsOnRecord(slug: string): Promise<ListedModel[]> {
   const token = (await getCredentialManager().getLlmOAuth(slug))?.accessToken;
   const redact = createRedactor(token ? [token] : []);
@@ -86,7 +89,8 @@ async function listCopilotModelsOnRecord(slug: string): Promise<ListedModel[]> {
     if (error instanceof Error && error.stack) record(`Stack: ${error.stack}`);
     throw error;
   } finally {
-    await writeFile(join(LEGACY_CONFIG_DIR, 'copilot-debug.log'), lines).catch(() => {}); // the log has the same lines
+    // A failure does not matter, because the log contains the same lines.
+    await writeFile(join(LEGACY_CONFIG_DIR, 'copilot-debug.log'), lines).catch(() => {});
   }
 }
 
@@ -101,8 +105,8 @@ async function fetchAndStoreCodexModels(slug: string): Promise<void> {
 }
 
 function storeModels(slug: string, listed: ListedModel[]): void {
-  // Reads the connection again, because the user may have chosen another default model or another address in the
-  // meantime.
+  // Reads the connection again, because the user may have changed its default model or its address while the list was
+  // being loaded.
   const connection = getLlmConnection(slug);
   if (connection?.providerType !== listed[0]?.provider) return;
   const chosen = listed.find(({ id }) => id === connection?.defaultModel) ?? listed.find(({ isDefault }) => isDefault);

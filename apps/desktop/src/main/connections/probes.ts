@@ -2,21 +2,25 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import { readBody, withoutSecrets } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 
-// The requests that show whether an address and a key work. Each fails with a sentence for the user.
+// Test requests, which show whether an address and a key work. If one fails, it throws an error whose message is shown
+// to the user.
 
 export interface Endpoint {
   address: string;
   key: string | null;
 }
 
-/** Returns the sentence for a known refusal. `reason` is the status and the server's text, in lower case. */
+/**
+ * Returns a message for the user if the reason of a refusal is known. `reason` is the response's status and text, in
+ * lower case.
+ */
 export type Explain = (reason: string, model: string) => string | undefined;
 
-/** The limit for a whole test. It is long, because a model on the user's own machine has to be loaded first. */
+/** The time limit for a whole test. It is long, because a model on the user's own computer may first have to be loaded. */
 const TIME_LIMIT_MS = 60_000;
 const SIZE_LIMIT = 16 * 1024 * 1024;
 
-const FEW_TOKENS = 16; // some gateways refuse fewer
+const FEW_TOKENS = 16; // the smallest number that all gateways accept
 const TEST_TOOL = { name: 'test_tool', description: 'Test tool for validation' };
 const NO_INPUT = { type: 'object', properties: {} };
 
@@ -33,7 +37,8 @@ const refusal = z.object({
 });
 
 /**
- * Asks each model for a few tokens. The request offers a tool, and has the key in the same header as a conversation.
+ * Asks each model for a few tokens. Like a request of a conversation, the test request offers a tool and has the key in
+ * the same header. So it fails if a conversation would fail.
  */
 export function probeMessages(endpoint: Endpoint, models: string[], explain: Explain): Promise<void> {
   const headers = { 'anthropic-version': '2023-06-01', 'x-api-key': endpoint.key ?? '' };
@@ -77,10 +82,10 @@ async function probeModels(
     const isPage = body.trimStart().startsWith('<');
     const refused = readRefusal(body);
     if (response.ok && !isPage && !refused) continue;
-    // The text of an error page is ignored, because it says nothing about the model.
+    // An answer in HTML comes from a web server and not from the model's API, so its text is not shown.
     const said = isPage ? response.statusText : (refused ?? body);
-    // A web page counts as a missing endpoint, because web sites and some local servers answer every path with a
-    // success.
+    // A successful answer in HTML means that the API does not exist at this address, because web sites and some local
+    // servers answer every path with a page.
     const lacksPath = response.ok && (isPage || /endpoint/i.test(said));
     const reason = lacksPath ? '404' : `${response.status} ${withoutKey(said, endpoint)}`;
     throw new Error(
@@ -89,7 +94,7 @@ async function probeModels(
   }
 }
 
-/** Asks for the list of models. Fails if one of the given models is not in it. */
+/** Requests the list of models. Fails if one of the given models is not in the list. */
 export async function probeModelList(endpoint: Endpoint, models: string[]): Promise<void> {
   const unreachable = 'Cannot connect to API server. Check the URL and your network connection.';
   const { response, body } = await ask(endpoint, '/v1/models', unreachable, {
@@ -120,7 +125,8 @@ async function ask(endpoint: Endpoint, path: string, unreachable: string, reques
   const url = endpoint.address.replace(/\/$/, '') + path;
   let answer: { response: Response; body: string };
   try {
-    const response = await fetch(url, { ...request, redirect: 'manual' }); // a redirect could leak the key
+    // Follows no redirect, because the new address would receive the key.
+    const response = await fetch(url, { ...request, redirect: 'manual' });
     answer = { response, body: (await readBody(response, SIZE_LIMIT)).toString() };
   } catch (error) {
     if (request.signal?.aborted) throw new Error(`サーバーが ${TIME_LIMIT_MS / 1000} 秒以内に応答しませんでした。`);
@@ -141,13 +147,13 @@ function parseJson(body: string): unknown {
   try {
     return JSON.parse(body);
   } catch {
-    return undefined; // the caller reports what it expected
+    return undefined; // the caller then reports an unexpected answer
   }
 }
 
 /**
- * Removes the key from a text, because some servers quote a key that they refuse. A very short key is not removed,
- * because any text may contain it as a word.
+ * Removes the key from a text, because some servers repeat a key that they refuse. Keeps a very short key, because it
+ * could be a normal word of the text.
  */
 function withoutKey(text: string, { key }: Endpoint): string {
   return withoutSecrets(key && key.length >= 8 ? text.replaceAll(key, '[REDACTED]') : text);

@@ -20,8 +20,8 @@ import { followMovedConnection } from './workspace-models.ts';
 const log = createLogger('ipc');
 
 /**
- * Creates a connection from a template or changes a stored one, and stores its secret. The first connection becomes the
- * default.
+ * Stores the connection that the user has set up, and its key or token. Changes the stored connection with the same
+ * slug, or creates one. The first connection becomes the default one.
  */
 export async function setUpConnection(setup: LlmConnectionSetup): Promise<void> {
   const { slug, credential, baseUrl, defaultModel, models } = setup;
@@ -48,15 +48,16 @@ export async function setUpConnection(setup: LlmConnectionSetup): Promise<void> 
 }
 
 /**
- * Adds a connection, or changes the stored one with its slug. A new server does not get the stored key, because the key
- * was given for the old one.
+ * Stores a connection. If its address now leads to another server, deletes the stored key, because the user has given
+ * the key only for the old server.
  */
 export async function saveConnection(connection: LlmConnection): Promise<void> {
   const { slug, baseUrl } = connection;
   const stored = getLlmConnection(slug);
   const keepsAddress = stored && (baseUrl === undefined || (baseUrl || null) === (stored.baseUrl || null));
   const keepsServer = keepsAddress || (stored && originOfConnection(stored) === originOfConnection(connection));
-  // The key is deleted first. So even after a failure, the old key is never stored together with the new address.
+  // Deletes the key before storing the new address. So the new server never gets the old key, even if one of the steps
+  // fails.
   if (!keepsServer) await getCredentialManager().delete({ type: 'llm_api_key', connectionSlug: slug });
   if (stored) {
     if (!updateLlmConnection(slug, connection)) throw new Error('Failed to update connection');
@@ -68,8 +69,8 @@ export async function saveConnection(connection: LlmConnection): Promise<void> {
 }
 
 /**
- * Changes the address of a connection, and with it the type: a connection with an address is a compatible endpoint, and
- * one without an address belongs to the provider itself. A subscription keeps its type.
+ * Changes the address of a connection, and its type to match. With an address of its own, it is a connection to a
+ * compatible endpoint. Without one, it is a connection to the provider itself. A subscription keeps its type.
  */
 function withAddress(connection: LlmConnection, baseUrl: string | null): LlmConnection {
   const { providerType, authType } = connection;
@@ -87,8 +88,8 @@ function withAddress(connection: LlmConnection, baseUrl: string | null): LlmConn
 }
 
 /**
- * If the connection has no default model, the first model of a new list becomes the default. Fails if the default model
- * is not in a new list.
+ * Chooses the first model of a new list as the default model if the connection has none. Fails if the default model is
+ * not in the new list.
  */
 function withDefaultModel(connection: LlmConnection, isListNew: boolean): LlmConnection {
   const ids = isListNew ? (connection.models ?? []).map(getModelId) : [];

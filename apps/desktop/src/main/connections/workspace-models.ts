@@ -7,10 +7,13 @@ import {
   getModelsForProviderType,
 } from '@zorva-agent/shared/config';
 
-// A workspace can only use a model that its connection offers. These functions remove the workspace's model if its
-// connection has changed and no longer offers that model.
+// A workspace can only use a model that its connection offers. When a connection has changed, these functions remove a
+// workspace's model that is no longer offered.
 
-/** Call this after the application's default connection has changed. It checks the workspaces that use the default. */
+/**
+ * Call this when another connection has become the application's default. Checks the workspaces that use the default
+ * connection.
+ */
 export function followDefaultConnection(): void {
   changeWorkspaceDefaults(
     (defaults) => (defaults.defaultLlmConnection ? defaults : withOfferedModel(defaults)),
@@ -18,7 +21,7 @@ export function followDefaultConnection(): void {
   );
 }
 
-/** Call this after the address of a connection has changed. It checks the workspaces that use the connection. */
+/** Call this when the address of a connection has changed. Checks the workspaces that use this connection. */
 export function followMovedConnection(slug: string): void {
   changeWorkspaceDefaults(
     (defaults) => (connectionOf(defaults) === slug ? withOfferedModel(defaults) : defaults),
@@ -27,7 +30,8 @@ export function followMovedConnection(slug: string): void {
 }
 
 /**
- * Removes the workspace's model if its connection does not offer the model, because every request for it would fail.
+ * Returns the workspace's settings without their model if the connection does not offer it. Every message would fail
+ * with such a model.
  */
 export function withOfferedModel(defaults: WorkspaceDefaults): WorkspaceDefaults {
   const connection = getLlmConnection(connectionOf(defaults));

@@ -68,12 +68,13 @@ function noWorkspace(): never {
 }
 
 /**
- * The requests for agents and goals, which use the workspace of the calling window. Slugs are not checked here, because
- * the store refuses any slug that cannot be the name of a folder.
+ * Handles the requests for agents and goals. They use the workspace of the window that sends them. Slugs are not
+ * checked here, because the functions that read and write agents refuse a slug that cannot be the name of a folder.
  */
 export function agentHandlers({ windows, sessions }: Services) {
   /**
-   * Runs `work` for the workspace of the calling window. A window without a workspace gets the answer of `otherwise`.
+   * Creates a handler that runs `work` with the workspace of the calling window. If the window has no workspace, the
+   * handler returns the result of `otherwise`.
    */
   const inWorkspace =
     <Args extends unknown[], Answer>(
@@ -86,8 +87,8 @@ export function agentHandlers({ windows, sessions }: Services) {
     };
 
   /**
-   * Returns a function that makes the change. If the change succeeds, the function also restarts the heartbeats and
-   * informs the windows.
+   * Adds two steps after a successful change: the agents' heartbeats start again with the new settings, and the windows
+   * load the agents again.
    */
   const announced =
     <Args extends unknown[], Answer>(change: (workspaceId: string, ...args: Args) => Answer) =>

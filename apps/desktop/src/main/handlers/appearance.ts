@@ -34,7 +34,7 @@ export function appearanceHandlers({ windows }: Services) {
     [IPC_CHANNELS.THEME_GET_ALL_WORKSPACE_THEMES]: () =>
       Object.fromEntries(getWorkspaces().map(({ id, rootPath }) => [id, getWorkspaceColorTheme(rootPath)])),
 
-    // Sent only to the other pages, because the one that has changed a theme shows it already.
+    // Informs only the other pages, because the page that has changed the theme already shows it.
     [IPC_CHANNELS.THEME_BROADCAST_PREFERENCES]: taking([themePreferences], (page, preferences) =>
       windows.sendToOthers(page.id, IPC_CHANNELS.THEME_PREFERENCES_CHANGED, preferences),
     ),

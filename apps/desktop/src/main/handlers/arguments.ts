@@ -3,15 +3,15 @@ import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import * as z from 'zod';
 import type { BridgePage } from '../bridge.ts';
 
-// A page can send anything, whatever the types say. So each argument is checked here, before a handler gets it.
+// Checks the arguments of a request before its handler runs, because a page can send anything, whatever the types say.
 
 export const text = z.string();
 export const texts = z.array(text);
 export const flag = z.boolean();
 
 /**
- * The schemas for the fields of a record. A schema removes every field that it does not name, so a forgotten field
- * would be lost. Write `satisfies FieldsOf<…>` after the schemas, and the type checker reports a forgotten field.
+ * The schemas for the fields of a record. Zod removes fields without a schema, so a forgotten field would be lost.
+ * Write `satisfies FieldsOf<…>` after the schemas, so that the type checker reports a forgotten field.
  */
 export type FieldsOf<Value> = Record<keyof Value, z.ZodType>;
 
@@ -19,8 +19,8 @@ type Given<Schemas extends z.ZodType[]> = { [At in keyof Schemas]: z.input<Schem
 type Checked<Schemas extends z.ZodType[]> = { [At in keyof Schemas]: z.output<Schemas[At]> };
 
 /**
- * Creates a handler that runs only if every argument fits its schema. The type checker reports schemas that do not
- * match the arguments of the channel.
+ * Creates a handler that runs only if every argument matches its schema. The type checker reports schemas that do not
+ * fit the arguments of the channel.
  */
 export function taking<Schemas extends z.ZodType[], Answer>(
   schemas: [...Schemas],
@@ -31,8 +31,8 @@ export function taking<Schemas extends z.ZodType[], Answer>(
 }
 
 /**
- * Returns the checked value, or fails. The error says where the value is wrong, but does not quote the value, because
- * it can be a secret.
+ * Returns the value if it matches the schema, and throws otherwise. The error says which field is wrong, but does not
+ * quote the value, because it may be a secret.
  */
 export function check<Value>(schema: z.ZodType<Value>, value: unknown): Value {
   const { success, data, error } = schema.safeParse(value);
@@ -41,7 +41,7 @@ export function check<Value>(schema: z.ZodType<Value>, value: unknown): Value {
   throw new Error(path.length > 0 ? `${message} (at ${path.join('.')})` : message);
 }
 
-/** Finds a workspace by its id or its name. */
+/** Finds a workspace by its id or its name. Throws an error with the text `failure` if there is none. */
 export function getWorkspaceOrThrow(workspaceId: string, failure = `Workspace not found: ${workspaceId}`): Workspace {
   const workspace = getWorkspaceByNameOrId(workspaceId);
   if (!workspace) throw new Error(failure);

@@ -29,7 +29,7 @@ const setupSchema = z.object({
   models: texts.nullish(),
 } satisfies FieldsOf<LlmConnectionSetup>);
 
-/** The schema leaves out `type`, because only files of older versions have this field and no page changes it. */
+/** Has no schema for `type`. Only files from older versions have this field, and no page changes it. */
 const connectionSchema = z.object({
   ...LlmConnectionSchema.shape,
   name: text,
@@ -48,8 +48,8 @@ const modelIds = z
   .transform((ids) => ids.filter(Boolean));
 
 export function connectionHandlers({ windows }: Services) {
-  // Tells the windows of every change, because the watcher of the configuration sees neither a new default nor a new
-  // key.
+  // Informs the windows after every change. The watcher of the configuration file would not report a new default
+  // connection or a new key.
   const changing = (label: string, change: () => void | Promise<void>) =>
     asOutcome(label, async () => {
       const oldDefault = getDefaultLlmConnection();
@@ -82,8 +82,10 @@ export function connectionHandlers({ windows }: Services) {
     [IPC_CHANNELS.LLM_CONNECTION_DELETE]: taking([text], (_, slug) =>
       changing('Failed to delete LLM connection', async () => {
         if (!deleteLlmConnection(slug)) throw new Error('Connection not found');
-        followDefaultConnection(); // workspaces with the deleted connection now use the default
-        await getCredentialManager().deleteLlmCredentials(slug); // the page gets its answer only after this
+        // Workspaces that used the deleted connection now use the default one, which may not offer their model.
+        followDefaultConnection();
+        // Awaited, so that the page does not report success while the key still exists.
+        await getCredentialManager().deleteLlmCredentials(slug);
       }),
     ),
     [IPC_CHANNELS.LLM_CONNECTION_SET_DEFAULT]: taking([text], (_, slug) =>

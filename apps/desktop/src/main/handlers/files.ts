@@ -19,12 +19,12 @@ import type { Handlers, Services } from './types.ts';
 
 const OPENED_SCHEMES = ['http', 'https', 'mailto', 'ridodadoz'];
 
-/** Only files of these types get their real type in a data URL, so that a page can show them. */
+/** The types of files that a page can show. In a data URL, only these files get their real type. */
 const SHOWN_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.svg', '.bmp', '.ico', '.pdf'];
 
 /**
- * The largest file that a page can read. Without a limit, an agent's answer could name a huge file as an image, and the
- * page would receive it in one piece.
+ * The size of the largest file that a page can read. An agent's answer may name a huge file as an image, and the page
+ * would have to receive all of it at once.
  */
 const MAX_READ_BYTES = 100 * 1024 ** 2;
 
@@ -87,7 +87,7 @@ function toAbsolute(path: string): string {
 
 async function readWhole(path: string): Promise<Buffer> {
   const found = await stat(path);
-  // Reading a pipe may never end. It would block one of the few threads that do all work on files.
+  // A named pipe has no end, so reading it could block one of the few threads for file operations forever.
   if (found.isFIFO()) throw new Error('ファイルではありません。');
   if (found.size > MAX_READ_BYTES) throw new Error('ファイルが大きすぎるため、プレビューできません。');
   return readFile(path);

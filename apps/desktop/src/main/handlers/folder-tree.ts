@@ -4,8 +4,9 @@ import type { SessionFile } from '../../shared/records.ts';
 import { orElse } from './replies.ts';
 
 /**
- * Lists a folder with all its subfolders, folders first and then by name. Leaves out hidden entries, those that `shows`
- * refuses and those that cannot be read. Does not follow links to folders.
+ * Lists a folder with all its subfolders. Folders come first, and entries are sorted by name. Leaves out hidden
+ * entries, entries for which `shows` returns false, and entries that cannot be read. Does not follow symbolic links to
+ * folders.
  */
 export async function scanDirectory(
   folder: string,

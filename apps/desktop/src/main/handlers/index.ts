@@ -21,7 +21,8 @@ import { workspaceSettingsHandlers } from './workspace-settings.ts';
 import { workspaceHandlers } from './workspaces.ts';
 
 /**
- * Registers all handlers. Call it once, before the first window opens. A channel without a handler does not compile.
+ * Registers all handlers. Call this once, before the first window opens. If a channel has no handler, the type checker
+ * reports it.
  */
 export function registerIpcHandlers(bridge: Bridge, services: Services): void {
   const handlers: Omit<Handlers, keyof SettingRequests> = {

@@ -32,8 +32,8 @@ export function mcpHandlers() {
         const tools = result.tools.map(({ name, description, annotations }) => ({
           name,
           description,
-          // Uses the name that the agent runtime gives the tool, because the permission rules are written for that
-          // name.
+          // The permission rules contain the names that the agent runtime gives the tools, so this name is built in the
+          // same way.
           allowed: isMcpToolAllowedInExploreMode(
             `mcp__${toServerName(slug)}__${name.replace(/[^\w-]/g, '_')}`,
             rules,

@@ -3,7 +3,10 @@ import { realpath, stat } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { openPath, revealPath } from '@zorva-agent/shell';
 
-/** Opening a file of these types runs it, installs it, or opens another file that may do so. */
+/**
+ * The extensions of files that must not simply be opened. The system would run or install them, or open another file
+ * that does so.
+ */
 const RUNNABLE = (
   'app appimage bat cmd com command deb desktop exe fileloc flatpakref inetloc jar jnlp lnk mpkg msi pkg ps1 rpm run ' +
   'scpt snap terminal tool url webloc workflow'
@@ -15,7 +18,7 @@ const RUNNABLE_ON_WINDOWS = (
 ).split(' ');
 
 /**
- * Opens a file with its usual application. A file that the system would run is only shown in its folder, because an
+ * Opens a file with its usual application. If the system would run the file, only shows it in its folder, because an
  * agent may have written it.
  */
 export async function openFile(path: string): Promise<void> {
@@ -32,7 +35,7 @@ export async function showInFolder(path: string): Promise<void> {
 }
 
 export async function isRunnable(path: string, platform = process.platform): Promise<boolean> {
-  // Windows ignores dots and spaces at the end of a name.
+  // Removes dots and spaces at the end of the name, because Windows ignores them when it chooses how to open a file.
   const extension = extname(path.replace(/[. ]+$/, ''))
     .slice(1)
     .toLowerCase();

@@ -11,12 +11,12 @@ import type { Handlers, Services } from './types.ts';
 const workspaceOf = (workspaceId: string) => getWorkspaceOrThrow(workspaceId, 'Workspace not found');
 const rootOf = (workspaceId: string) => workspaceOf(workspaceId).rootPath;
 
-/** How a workspace orders its sessions: statuses, labels and views. */
+/** Handles the requests for statuses, labels and views, with which a workspace orders its sessions. */
 export function orderingHandlers({ sessions, windows }: Services) {
   const tellOfLabels = (workspaceId: string) => windows.broadcastToAll(IPC_CHANNELS.LABELS_CHANGED, workspaceId);
   return {
     [IPC_CHANNELS.STATUSES_LIST]: taking([text], (_, workspaceId) => listStatuses(rootOf(workspaceId))),
-    // The handler does not inform the windows, because the watcher of the statuses file does this.
+    // Does not inform the windows of the new order, because the watcher of the statuses file does this.
     [IPC_CHANNELS.STATUSES_REORDER]: taking([text, texts], (_, workspaceId, orderedIds) =>
       reorderStatuses(rootOf(workspaceId), orderedIds),
     ),

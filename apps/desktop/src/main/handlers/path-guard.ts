@@ -6,9 +6,9 @@ import { CONFIG_DIR } from '@zorva-agent/shared/directories';
 import { followLinks, paths } from '@zorva-agent/shared/utils';
 import { getChosenPaths } from '../chosen-folders.ts';
 
-// Decides which files a page can read. The paths come from conversations, so anybody can have written them, for example
-// the author of a web page that the agent has read. Allowed are the home folder, the temporary folder and the folders
-// that the user has chosen, but no keys or credentials in them.
+// Decides which files a page can read. The paths come from conversations, so a stranger may have written them, such as
+// the author of a web page that the agent has read. Pages can read the home folder, the temporary folder and the
+// folders that the user has chosen, but no files there that usually contain keys or credentials.
 
 const SENSITIVE = [
   /\.(ssh|gnupg|codex-home|copilot-config)[/\\]/,
@@ -22,17 +22,20 @@ const SENSITIVE = [
 const OUTSIDE = 'Access denied: file path is outside allowed directories';
 
 /**
- * No page can read this folder, because it contains the browser's profile with the cookie that gives access to the
+ * No page can read this folder. It contains the browser's profile, and a cookie in it gives access to the application's
  * pages.
  */
 const SHELL_FOLDER = join(CONFIG_DIR, 'shell');
 
-/** Returns the path with its links resolved, or fails. Use only the returned path. */
+/**
+ * Returns the path after following all symbolic links. Throws if pages must not read it. Use only the returned path,
+ * because the links could change.
+ */
 export async function validateFilePath(given: string, platform = process.platform): Promise<string> {
   const chosen = getChosenPaths();
   const isKnownPlace = (folder: string) => pathStartsWith(normalize(given), folder, true);
-  // This comes first, because Windows signs in to a host in the user's name as soon as a program looks at
-  // "\\host\share".
+  // This check comes before any access to the file. Windows signs in to a host with the user's name as soon as a
+  // program opens a path such as "\\host\share".
   if (platform === 'win32' && /^[/\\](?:[/\\]|\?\?)/.test(given) && ![homedir(), ...chosen].some(isKnownPlace))
     throw new Error(OUTSIDE);
   const expanded = paths.expandTilde(normalize(given));
@@ -42,8 +45,8 @@ export async function validateFilePath(given: string, platform = process.platfor
   const isInside = async (folder: string) =>
     [folder, await resolveLinks(folder)].some((root) => pathStartsWith(path, root, ignoresCase));
 
-  // Does not follow links in the names of chosen folders, because an agent could replace such a folder by a link to
-  // another place.
+  // Compares the chosen folders as the user chose them, without following symbolic links. An agent could replace a
+  // chosen folder by a link to another place, and so make that place readable.
   const isChosen = chosen.some((folder) => pathStartsWith(path, folder, ignoresCase));
   if (!isChosen && !(await isInside(homedir())) && !(await isInside(tmpdir()))) {
     throw new Error(OUTSIDE);
@@ -55,7 +58,7 @@ export async function validateFilePath(given: string, platform = process.platfor
   return path;
 }
 
-/** Asynchronous, so that a drive that does not answer cannot block the application. */
+/** Follows all symbolic links. Asynchronous, because a drive that does not answer would otherwise block the application. */
 function resolveLinks(path: string): Promise<string> {
   return realpath(path).catch(() => followLinks(path) ?? path);
 }

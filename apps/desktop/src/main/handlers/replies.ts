@@ -1,15 +1,16 @@
 import { hasCode, reasonOf } from '@zorva-agent/core/utils';
 import { createLogger, withoutSecrets } from '@zorva-agent/shared/utils';
 
-// Three ways to answer a failure. All of them log it. A handler can also let a failure pass to the page unchanged.
+// Three ways to handle a failure, all of which log it. A handler may also throw, and the page then receives the
+// unchanged error text.
 
 export const ipcLog = createLogger('ipc');
 
 type Work<Value> = () => Value | Promise<Value>;
 
 /**
- * Returns a record that says whether the work succeeded, and if not, why. `explain` can give a better text for a
- * failure.
+ * Runs `work` and returns whether it has succeeded. After a failure, the result contains the reason, or the better text
+ * that `explain` returns for it.
  */
 export async function asOutcome<Value extends object | void>(
   label: string,
@@ -25,7 +26,7 @@ export async function asOutcome<Value extends object | void>(
   }
 }
 
-/** Does the work. If the work fails, the error's text begins with `label`, which says what was tried. */
+/** Runs `work`. If it fails, throws an error whose text begins with `label`, such as "Failed to read the file". */
 export async function failingAs<Value>(label: string, work: Work<Value>): Promise<Value> {
   try {
     return await work();
@@ -34,7 +35,7 @@ export async function failingAs<Value>(label: string, work: Work<Value>): Promis
   }
 }
 
-/** Does the work. If the work fails, returns `empty`. */
+/** Runs `work`. If it fails, returns `empty`. */
 export async function orElse<Value, Empty>(empty: Empty, label: string, work: Work<Value>): Promise<Value | Empty> {
   try {
     return await work();

@@ -12,11 +12,14 @@ import type { Handlers, Services } from './types.ts';
 const CONVERSATION_FILE = 'session.jsonl';
 const NOTES_FILE = 'notes.md';
 
-/** Several changes in a row are reported once, this long after the last. */
+/**
+ * How long the files must stay unchanged before a change is reported. So several changes in a row are reported only
+ * once.
+ */
 const QUIET_MS = 100;
 
 export function sessionFileHandlers({ sessions, windows }: Services) {
-  /** The functions that end the watching, by page id. Each page shows the files of one session. */
+  /** For each page, by its id, the function that stops watching. A page watches the files of one session at a time. */
   const watchers = new Map<number, () => void>();
   const unwatch = ({ id }: BridgePage) => {
     watchers.get(id)?.();

@@ -7,7 +7,7 @@ import type { CreateSessionOptions } from '../../shared/session.ts';
 import type { SendMessageOptions } from '../../shared/session-commands.ts';
 import { type FieldsOf, flag, text, texts } from './arguments.ts';
 
-// The records that pages send about sessions.
+// The schemas for what pages send about sessions.
 
 export const createSessionOptions = z
   .object({

@@ -52,7 +52,7 @@ export function sessionHandlers({ sessions, windows, notifications }: Services) 
       (page, sessionId, message, attachments, stored, options) => {
         sessions.sendMessage(sessionId, message, attachments, stored, options).catch((error: unknown) => {
           ipcLog.error('Error in sendMessage:', error);
-          // Sent only to this page, because no other page shows the message or waits for its answer.
+          // Reports the refused message only to the page that has sent it, because no other page shows it.
           const content = explainFailure(error);
           windows.sendToPage(page.id, IPC_CHANNELS.SESSION_EVENT, {
             type: 'error',

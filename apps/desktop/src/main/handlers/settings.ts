@@ -16,7 +16,7 @@ const profileChanges = z.partialRecord(z.enum(PROFILE_FIELDS), profileField);
 
 /** Registers the handlers that read and change the application's simple settings. */
 export function handleSettings(bridge: Bridge, { windows, notifications, power }: Services): void {
-  /** What the application does at once when a setting changes. */
+  /** What else must happen when a setting changes. */
   const effects: { [Key in keyof Settings]?: (value: Settings[Key]) => Promise<void> | void } = {
     keepAwakeWhileRunning: () => power.update(),
     async notificationsEnabled(isOn) {
@@ -28,7 +28,8 @@ export function handleSettings(bridge: Bridge, { windows, notifications, power }
     const [get, set] = config.setting(key);
     const store = taking([config.settingSchemas[key]], (_, value) => {
       set(value);
-      // The watcher reports the change too, but later, and only once a window shows a workspace.
+      // Informs the windows immediately. The watcher of the configuration file reports the change too, but later, and
+      // only if a window shows a workspace.
       windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
       return effects[key]?.(value);
     });

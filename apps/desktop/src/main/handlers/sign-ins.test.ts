@@ -15,7 +15,8 @@ const provider = createServer(({ url = '' }, response) => response.end(JSON.stri
 await once(provider, 'listening');
 afterAll(() => void provider.close().closeAllConnections());
 
-// These variables must be set before the imports below, because the sign-ins read their addresses when they are loaded.
+// Sets these variables before the imports below, because the modules for signing in read the addresses when they are
+// loaded.
 const address = `http://127.0.0.1:${(provider.address() as AddressInfo).port}`;
 for (const name of ['CLAUDE', 'GITHUB']) {
   for (const setting of ['CLIENT_ID', 'AUTH_URL', 'REDIRECT_URI']) vi.stubEnv(`${name}_OAUTH_${setting}`, address);

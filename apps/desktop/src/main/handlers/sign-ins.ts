@@ -14,15 +14,16 @@ import { taking, text } from './arguments.ts';
 import { asOutcome, ipcLog } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
-// Tokens go straight from the provider into the credential store. A page learns only whether the sign-in succeeded.
+// Handles the requests for signing in. The tokens are stored in the credential store and never sent to a page. A page
+// only learns whether the sign-in has succeeded.
 
 export function signInHandlers({ sessions, windows }: Services) {
   const credentials = getCredentialManager();
-  // Aborted when the user cancels the sign-in, so that tokens which arrive later are not stored.
+  // Aborted when the user cancels the sign-in. Tokens that arrive after that are not stored.
   let claudeSignIn = new AbortController();
 
-  // Stores the tokens under the slug, even if there is no such connection yet. The wizard creates the connection after
-  // the sign-in.
+  // Stores the tokens for the connection with this slug. The connection may not exist yet, because the setup wizard
+  // creates it after the sign-in.
   const signIn = (name: string, slug: string, getTokens: (onStatus: OnStatus) => Promise<LlmOAuthCredentials>) =>
     asOutcome(
       `${name} OAuth failed`,
@@ -110,8 +111,8 @@ export function signInHandlers({ sessions, windows }: Services) {
         await sessions.startOver(forgetCredentialsAndSettings);
         ipcLog.info('Logout complete - cleared all credentials and config');
       } finally {
-        // All windows load the active workspace, because the workspaces that they showed have new ids or are no longer
-        // listed.
+        // All windows now show the active workspace. The workspaces that they showed before have new ids, or are no
+        // longer in the configuration.
         const workspace = getActiveWorkspace();
         if (workspace) windows.moveAllTo(workspace.id);
       }
@@ -146,8 +147,9 @@ function cancelling(cancel: () => void) {
 }
 
 /**
- * Keeps the folders of workspaces, agents and goals. Afterwards the application is as after its first start, so that a
- * connection can be set up.
+ * Signs the user out everywhere: deletes all credentials and the configuration file, and creates a new configuration.
+ * The folders of workspaces, agents and goals stay. The application is then as after its first start, so the user can
+ * set up a connection again.
  */
 async function forgetCredentialsAndSettings(): Promise<void> {
   auth.cancelClaudeSignIn();

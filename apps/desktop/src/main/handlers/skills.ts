@@ -11,7 +11,8 @@ import { openFile, showInFolder } from './opening.ts';
 import { ipcLog, orElse } from './replies.ts';
 import type { Handlers } from './types.ts';
 
-// The list contains skills from all places. The other requests work only with the workspace's own skills.
+// Handles the requests for skills. The list contains the skills from all places. All other requests concern only the
+// skills in the workspace's own folder.
 
 export function skillHandlers() {
   return {

@@ -24,7 +24,7 @@ import { flag, getWorkspaceOrThrow, taking, text } from './arguments.ts';
 import { asOutcome, ipcLog } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
-/** Checks only that it is an object, because `createSource` checks the fields. */
+/** Only checks that the value is an object, because `createSource` checks its fields. */
 const block = z.custom<object>(isRecord).optional();
 const blocks: Record<SourceType, typeof block> = { mcp: block, api: block, local: block };
 
@@ -46,7 +46,8 @@ export function sourceHandlers({ windows }: Services) {
     [IPC_CHANNELS.SOURCES_CREATE]: taking([text, newSource], async (_, workspaceId, input) => {
       const { rootPath } = getWorkspaceOrThrow(workspaceId);
       const name = input.name || 'New Source';
-      // Deletes the credential of an earlier source with this name, whose folder was removed by hand.
+      // A source with the same slug may have existed, and its folder may have been deleted by hand. The new source must
+      // not get its credential.
       await credentials.delete(rootPath, generateSourceSlug(rootPath, name));
       return toPageConfig(await createSource(rootPath, { ...input, name }));
     }),
@@ -93,14 +94,14 @@ export function sourceHandlers({ windows }: Services) {
       try {
         return { config: readPermissionsFile(path), path };
       } catch (error) {
-        // The page needs the path in this case too, so that the user can repair the file.
+        // Also returns the path of the damaged file, so that the user can open and repair it.
         return { config: null, path, error: reasonOf(error) };
       }
     },
   } satisfies Partial<Handlers>;
 }
 
-/** Removes the source from those that new sessions get. Returns whether it was one of them. */
+/** Removes a source from the list of sources that new sessions use. Returns false if it was not in the list. */
 function removeFromDefaults(rootPath: string, slug: string): boolean {
   const config = loadWorkspaceConfig(rootPath);
   if (!config?.defaults.enabledSourceSlugs?.includes(slug)) return false;

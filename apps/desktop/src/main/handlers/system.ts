@@ -34,7 +34,8 @@ export function systemHandlers({ shell, windows }: Services) {
 async function getGitBranch(folder: string): Promise<string | null> {
   if (!folder) return null;
   try {
-    // git does not start in the folder, because Windows would run a program named "git" from there.
+    // Passes the folder as an argument and does not start git inside it. Otherwise Windows would run a program named
+    // "git" from that folder.
     const args = ['-C', folder, 'rev-parse', '--abbrev-ref', 'HEAD'];
     const { stdout } = await promisify(execFile)('git', args, { timeout: 5000, windowsHide: true });
     return stdout.trim() || null;

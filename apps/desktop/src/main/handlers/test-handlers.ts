@@ -12,8 +12,8 @@ import { registerIpcHandlers } from './index.ts';
 import type { Services } from './types.ts';
 
 /**
- * For tests: starts the handlers as after a first start, and returns the `appBridge` of a page. Only the windows are
- * replaced.
+ * For tests: starts the handlers as after the first start of the application, and returns the `appBridge` of a page.
+ * Everything except the windows is real.
  */
 export async function startHandlers() {
   setBundledAssetsRoot(fileURLToPath(new URL('../../..', import.meta.url)));
@@ -23,7 +23,7 @@ export async function startHandlers() {
   const workspace = getActiveWorkspace();
   if (!workspace) throw new Error('The first start has made no workspace');
 
-  /** The channel and the values of each event that the page would get. */
+  /** The events that the page would receive. Each entry contains the channel and the values. */
   const events: unknown[][] = [];
   const record = (_to: unknown, ...event: unknown[]) => void events.push(event);
   const sessions = new SessionManager(record);

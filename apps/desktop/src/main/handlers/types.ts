@@ -7,7 +7,7 @@ import type { SessionManager } from '../sessions/session-manager.ts';
 import type { Updater } from '../updates/updater.ts';
 import type { WindowManager } from '../window-manager.ts';
 
-/** The long-lived services of the main process, as the handlers get them. */
+/** The services of the main process that handlers use. They exist as long as the application runs. */
 export interface Services {
   shell: Shell;
   windows: WindowManager;
@@ -19,7 +19,7 @@ export interface Services {
 }
 
 /**
- * The handlers of all channels. Each file in this folder contains the handlers for one subject, and checks them with
- * `satisfies Partial<Handlers>`.
+ * The handlers of all channels. Each file in this folder returns the handlers for one subject, and `satisfies
+ * Partial<Handlers>` checks their types.
  */
 export type Handlers = { [Channel in RequestChannel]: Handler<Channel> };

@@ -23,7 +23,7 @@ const pageFailure = z.object({
   extra: z.record(text, z.union([text, flag])).optional(),
 } satisfies FieldsOf<PageFailure>);
 
-/** The requests about windows, the menu that the pages draw, and the desktop. */
+/** Handles the requests for windows, for the application's menu, which the pages draw, and for the desktop. */
 export function windowHandlers({ shell, windows, sessions, notifications, quit }: Services) {
   const windowOf = (page: BridgePage) => windows.getWindow(page.id);
   const edit = (command: EditCommand) => (page: BridgePage) => windowOf(page)?.page.edit(command);
@@ -61,7 +61,7 @@ export function windowHandlers({ shell, windows, sessions, notifications, quit }
     [IPC_CHANNELS.WINDOW_CONFIRM_CLOSE]: (page) => windowOf(page)?.destroy(),
     [IPC_CHANNELS.WINDOW_CANCEL_CLOSE]: (page) => windows.cancelClose(page.id),
     [IPC_CHANNELS.WINDOW_GET_FOCUS_STATE]: () => shell.focused !== null,
-    // These two do nothing, because the title bar and the dock icon belong to the browser.
+    // These two requests have no effect, because the browser draws the title bar and the icon in the dock.
     [IPC_CHANNELS.WINDOW_SET_TRAFFIC_LIGHTS]: () => {},
     [IPC_CHANNELS.BADGE_SET_ICON]: () => {},
 

@@ -12,7 +12,7 @@ import type { Handlers, Services } from './types.ts';
 const READABLE = ['.svg', '.png', '.jpg', '.jpeg', '.webp', '.ico', '.gif'];
 const WRITABLE = READABLE.filter((extension) => extension !== '.ico');
 
-/** Icons are kept small, because they are sent to the pages as text. */
+/** In pixels. Larger icons are made smaller, because pages receive them as text. */
 const MAX_EDGE = 256;
 
 export function workspaceImageHandlers({ windows }: Services) {
@@ -38,7 +38,8 @@ export function workspaceImageHandlers({ windows }: Services) {
 }
 
 /**
- * Returns the path of an image in the workspace. It cannot lead out of the workspace's folder, because ".." is refused.
+ * Returns the path of an image in the workspace. Refuses a path that contains "..", so that the image cannot be outside
+ * the workspace's folder.
  */
 function findImage(workspaceId: string, relativePath: string, extensions: string[]): string {
   const { rootPath } = getWorkspaceOrThrow(workspaceId, 'Workspace not found');
@@ -53,7 +54,8 @@ const isSvg = (file: string) => extname(file).toLowerCase() === '.svg';
 
 async function toIconSize(bytes: Buffer): Promise<Buffer> {
   try {
-    const shrunk = await shrinkPicture(bytes, MAX_EDGE); // also for a small image, because this finds out whether it is damaged
+    // Decodes even a small image, because this shows whether it is damaged.
+    const shrunk = await shrinkPicture(bytes, MAX_EDGE);
     const { width, height } = await measurePicture(bytes);
     return Math.max(width, height) > MAX_EDGE ? shrunk : bytes;
   } catch (cause) {
@@ -63,12 +65,12 @@ async function toIconSize(bytes: Buffer): Promise<Buffer> {
 }
 
 /**
- * Removes the folder's other icons, because the first one that is found would be shown. Files that are no pictures
- * stay, such as a project's "icon.tsx".
+ * Removes the folder's other icons, because the application shows the first icon that it finds. Keeps files that are no
+ * pictures, such as the "icon.tsx" of a project.
  */
 async function removeOtherIcons(icon: string): Promise<void> {
   const folder = dirname(icon);
-  // The case is ignored, because on some disks "Icon.png" and "icon.png" are the same file.
+  // Compares the names in lower case, because "Icon.png" and "icon.png" are the same file on some disks.
   const others = READABLE.map((extension) => `icon${extension}`).filter(
     (name) => name !== basename(icon).toLowerCase(),
   );

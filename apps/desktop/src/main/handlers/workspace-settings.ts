@@ -64,12 +64,12 @@ function toSettings(config: WorkspaceConfig | null): WorkspaceSettings {
     name: config?.name,
     localMcpEnabled,
     enabledSourceSlugs: defaults.enabledSourceSlugs ?? [],
-    // The mode that a new session gets.
+    // The permission mode of new sessions: the workspace's own, or else the application's default.
     permissionMode: defaults.permissionMode ?? loadConfigDefaults().workspaceDefaults.permissionMode,
   };
 }
 
-/** A setting that is undefined in `changes` is removed. */
+/** Returns the configuration with the changed settings. If a setting is undefined in `changes`, it is removed. */
 function withSettings(config: WorkspaceConfig, changes: WorkspaceSettings): WorkspaceConfig {
   const { name = config.name, localMcpEnabled: enabled = true, ...changedDefaults } = changes;
   const defaults = { ...config.defaults, ...changedDefaults };

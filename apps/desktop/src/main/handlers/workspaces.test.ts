@@ -24,7 +24,7 @@ test("a folder becomes a workspace, unless its config.json is a project's", asyn
   expect(await bridge.createWorkspace(rootPath)).toMatchObject({ id, name: '仕事' });
   expect(await bridge.getWorkspaces()).toMatchObject([{}, { name: '仕事' }]);
 
-  const later = await startHandlers(); // its configuration does not list the workspace
+  const later = await startHandlers(); // starts with a new configuration, which does not contain the workspace
   expect(await later.bridge.createWorkspace(rootPath, '仕事')).toMatchObject({ rootPath });
   expect(await bridge.checkWorkspaceSlug('my-workspace')).toMatchObject({ exists: true });
   expect(await bridge.checkWorkspaceSlug('..')).toMatchObject({ exists: false });

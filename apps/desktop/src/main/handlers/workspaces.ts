@@ -17,8 +17,8 @@ import { ipcLog } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
 /**
- * A config.json with all of these fields belongs to a workspace. The config.json of another project is unlikely to have
- * them all.
+ * The fields that show that a config.json belongs to a workspace. A config.json of another program is unlikely to have
+ * all of them.
  */
 const workspaceFile = z.object({ id: text, name: text, slug: text, createdAt: z.number() });
 
@@ -62,6 +62,6 @@ function hasForeignConfig(rootPath: string): boolean {
   try {
     return !workspaceFile.safeParse(readJsonFileSync(join(rootPath, 'config.json'))).success;
   } catch {
-    return true; // no valid JSON, for example because of comments
+    return true; // not valid JSON, so another program uses the file, perhaps with comments in it
   }
 }

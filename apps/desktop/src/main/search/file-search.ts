@@ -6,15 +6,18 @@ import type { FileSearchResult } from '../../shared/records.ts';
 const MAX_RESULTS = 50;
 const TIME_LIMIT_MS = 2000;
 
-/** The number of folders that are read at once. With more, all other work on files would have to wait for them. */
+/**
+ * How many folders are read at the same time. With more, all other file operations of the application would have to
+ * wait.
+ */
 const BATCH_SIZE = 32;
 
-/** Skipped like hidden folders. */
+/** Folders that the search leaves out, like hidden ones, because they usually contain files that no person has written. */
 const SKIP_DIRS = new Set(['node_modules', 'dist', 'build', '__pycache__', 'vendor', 'coverage', 'out']);
 
 /**
- * Finds the files and folders below a folder whose path contains the text, beginning with the nearest ones. When the
- * time is up, returns those found so far.
+ * Finds the files and folders below `base` whose path contains the text. Searches the nearest folders first. When the
+ * time is up, returns what it has found so far.
  */
 export async function searchFiles(base: string, query: string, timeLimit = TIME_LIMIT_MS): Promise<FileSearchResult[]> {
   const wanted = query.toLowerCase();
@@ -24,7 +27,7 @@ export async function searchFiles(base: string, query: string, timeLimit = TIME_
 
   while (folders.length > 0 && results.length < MAX_RESULTS) {
     const batch = folders.splice(0, BATCH_SIZE).map((folder) => listFolder(base, folder));
-    // The time limit also ends the wait for a network drive that never answers.
+    // The race also ends if the time is up, because a network drive may never answer.
     const listings = await Promise.race([timeUp, Promise.all(batch)]);
     if (!listings) break;
     for (const entry of listings.flat()) {

@@ -3,13 +3,13 @@ import { dirname, join } from 'node:path';
 import { escapeRegex } from '@zorva-agent/shared/utils';
 
 /**
- * Matches only messages of the user and the agent. It does not match these words inside a message's text, because
- * quotes are written there as `\"`.
+ * Matches a line of a session file that contains a message of the user or the agent. It cannot match the same
+ * characters inside a message's text, because JSON writes quotes there as `\"`.
  */
 const OF_A_PERSON_OR_AGENT = String.raw`"type"\s*:\s*"(user|assistant)"`;
 /**
- * Matches the start of a message's text or of an attached file's name, and any characters after it. The searched words
- * are appended, so that they are found only inside such a text or name.
+ * Matches the beginning of a message's text or of an attachment's name, up to the searched words, which are appended to
+ * this pattern. So the words are only found in such a text or name.
  */
 const INSIDE_A_TEXT = String.raw`"(content|name)"\s*:\s*"([^"\\]|\\.)*`;
 
@@ -21,13 +21,14 @@ export function findSearchProgram(): string {
 }
 
 /**
- * The program's arguments. It has to run in the sessions' folder, and prints `<path>\0<line number>:<line>` for at most
- * ten lines of each session.
+ * Returns the arguments for the search program. Run it in the folder of the sessions. It prints each match as
+ * `<path>\0<line number>:<line>`, and at most ten matches for each session.
  */
 export function searchArguments(query: string, ignoreCase = true): string[] {
   const text = INSIDE_A_TEXT + escapeRegex(JSON.stringify(query).slice(1, -1));
   return [
-    // Ignores the user's own settings of the program, and the ignore files of a repository around the folder.
+    // Ignores the user's settings for this program. Also ignores .gitignore files, because the folder may be inside a
+    // repository.
     '--no-config',
     '--no-ignore',
     '--null',
@@ -36,7 +37,7 @@ export function searchArguments(query: string, ignoreCase = true): string[] {
     '--max-depth=2',
     '--glob=session.jsonl',
     ignoreCase ? '--ignore-case' : '--case-sensitive',
-    // The two fields can be in either order, because other programs write these files too.
+    // Searches for the two fields in both orders, because other programs write session files too.
     `--regexp=${OF_A_PERSON_OR_AGENT}.*${text}|${text}.*${OF_A_PERSON_OR_AGENT}`,
     '.',
   ];

@@ -20,7 +20,7 @@ const store = (id: string, ...messages: Partial<StoredMessage>[]) =>
   });
 
 beforeAll(async () => {
-  // Makes the home folder a repository that ignores all files, because the search must find sessions even then.
+  // Makes the home folder a repository that ignores all files. The search must find the sessions anyway.
   mkdirSync(join(homedir(), '.git'));
   writeFileSync(join(homedir(), '.gitignore'), '*');
   const file = {

@@ -9,10 +9,10 @@ export interface SearchOptions {
   /** In milliseconds. When the time is up, the search returns what it has found so far. */
   timeout?: number;
   maxMatchesPerSession?: number;
-  /** Further sessions have no snippets, only their number of matches. */
+  /** How many sessions get text samples. Further sessions are only listed, with their number of matches. */
   maxSessions?: number;
   ignoreCase?: boolean;
-  /** Identifies the search in the log. */
+  /** A text that marks this search in the log. */
   searchId?: string;
 }
 
@@ -24,9 +24,9 @@ const INTERMEDIATE = Buffer.from('"isIntermediate":true');
 let running: ChildProcess | undefined;
 
 /**
- * Finds the sessions whose messages contain the text. The one with the most matches comes first. A new search stops the
- * one before it, because people search while they type. The stopped search returns what it has found so far. Fails if
- * the search program cannot run.
+ * Finds the sessions whose messages contain the text. The session with the most matches comes first. A new search stops
+ * the previous one, because people search while they type. The previous search then returns what it has found so far.
+ * Fails if the search program cannot run.
  */
 export async function searchSessions(
   query: string,
@@ -38,7 +38,8 @@ export async function searchSessions(
   const start = performance.now();
   const results = new Map<string, SessionSearchResult>();
 
-  // Decodes only the few lines that are needed for a snippet.
+  // Reads one match. Converts the line to text only if its session still needs a text sample, because a line can be
+  // very long.
   const takeHit = (line: Buffer) => {
     const pathEnd = line.indexOf(0);
     const textStart = line.indexOf(':', pathEnd) + 1;
@@ -82,7 +83,10 @@ async function runProgram(args: string[], cwd: string, timeout: number, onLine: 
   }
 }
 
-/** Splits a stream into lines. The pieces of a line are joined only once, because a line can be megabytes long. */
+/**
+ * Returns a function that receives the pieces of a stream and calls `onLine` for each complete line. Joins the pieces
+ * of a line only once, because a line can be megabytes long.
+ */
 function inLines(onLine: (line: Buffer) => void): (piece: Buffer) => void {
   let begun: Buffer[] = [];
   return (piece) => {
@@ -97,8 +101,8 @@ function inLines(onLine: (line: Buffer) => void): (piece: Buffer) => void {
 }
 
 /**
- * The text around the match, on one line. If the match is in an attached file's name, this is the beginning of the
- * message.
+ * Returns the text around the match, without line breaks. If only the name of an attachment matches, returns the
+ * beginning of the message.
  */
 function extractSnippet(line: string, query: string): string {
   const content = readContent(line);
@@ -107,7 +111,7 @@ function extractSnippet(line: string, query: string): string {
   const text = content
     .slice(start, end)
     .replace(/\r?\n/g, ' ')
-    .replace(/\p{Surrogate}/gu, ''); // removes half a character at either end
+    .replace(/\p{Surrogate}/gu, ''); // removes half an emoji that the cutting has left at either end
   return `${start > 0 ? '...' : ''}${text}${end < content.length ? '...' : ''}`;
 }
 
@@ -116,6 +120,6 @@ function readContent(line: string): string {
     const message: unknown = JSON.parse(line);
     return isRecord(message) && typeof message.content === 'string' ? message.content : '';
   } catch {
-    return ''; // a damaged line
+    return ''; // the line is damaged
   }
 }

@@ -13,7 +13,10 @@ import type { Versions } from './versions.ts';
 
 const MANIFEST_LIMIT = 64 * 1024;
 const MANIFEST_WAIT_MS = 30_000;
-/** A file in each unpacked update. It contains the checksum of the update's archive. */
+/**
+ * The name of a file in each unpacked update. The file contains the checksum of the archive from which the update was
+ * unpacked.
+ */
 const ORIGIN_FILE = 'archive.sha256';
 
 export async function fetchManifest({ url, publicKey }: Feed): Promise<Manifest> {
@@ -23,7 +26,7 @@ export async function fetchManifest({ url, publicKey }: Feed): Promise<Manifest>
   return manifest;
 }
 
-/** Whether exactly this archive has been checked and unpacked before. */
+/** Whether the archive that the manifest describes has already been downloaded, checked and unpacked. */
 export async function isDownloaded({ version, sha256 }: Manifest, versions: Versions): Promise<boolean> {
   const folder = versions.folderOf(version);
   const origin = await readFile(join(folder, ORIGIN_FILE), 'utf8').catch(() => null);
@@ -31,8 +34,8 @@ export async function isDownloaded({ version, sha256 }: Manifest, versions: Vers
 }
 
 /**
- * Downloads and adds a version. Adds nothing if it fails. The archive is unpacked only after its checksum has been
- * verified.
+ * Downloads a version and adds it to the user's folder of updates. Unpacks the archive only if its checksum is right.
+ * If anything fails, adds nothing.
  */
 export async function download(
   feed: Feed,
@@ -54,7 +57,7 @@ export async function download(
     await flushFiles(unpacked);
     await versions.add(manifest.version, unpacked);
   } finally {
-    // What cannot be removed now is removed at the next start.
+    // Ignores a failure, because the next start removes the folder.
     await rm(scratch, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
   }
 }
@@ -89,13 +92,14 @@ async function* checkedChunks({ body }: Response, { size, sha256 }: Manifest, on
 async function unpack(archive: string, folder: string): Promise<void> {
   const { extract } = await import('tar');
   await mkdir(folder);
-  // Without `strict`, a file that cannot be written would only cause a warning.
+  // With `strict`, a file that cannot be written is an error. By default, it would only cause a warning, and the
+  // version would be incomplete.
   const files = extract({ cwd: folder, strip: 1, strict: true, preserveOwner: false });
-  // Decompressed here, because tar's own decompression can block the main process for a tenth of a second.
+  // Uses Node's decompression, because the one of the tar library can block the main process for a tenth of a second.
   await pipeline(createReadStream(archive), createGunzip({ chunkSize: 256 * 1024 }), files);
 }
 
-/** Writes the files to the disk, so that a version is complete even after a power cut. */
+/** Waits until the files are really on the disk, so that the version is complete even after a power cut. */
 async function flushFiles(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile()) continue;

@@ -1,13 +1,17 @@
-// The note that a launcher leaves for the version that it starts, and the exit codes with which that version answers. A
-// launcher can be years older than the version, so the note and the codes must never change.
+// The launcher starts the newest version of the application. It passes data to that version in a note, and the version
+// answers with its exit code. The launcher can be years older than the version, so the format of the note and the
+// meaning of the codes must never change.
 
 const VARIABLE = 'TOLVAN_LAUNCH';
 
-/** A version on trial adds this to its exit code when it ends early through no fault of its own. */
+/**
+ * A new version on trial adds this to its exit code if it ends early for a reason that is not its own fault. The
+ * launcher then tries the version again at the next start.
+ */
 export const UNTRIED_EXIT = 100;
 
 export interface LaunchNote {
-  /** The release that the user has installed, whichever version runs. */
+  /** The folder of the release that the user has installed. The running version can be a newer one. */
   installedFolder: string;
   updatesFolder: string;
   isOnTrial: boolean;
@@ -17,7 +21,10 @@ export function leaveLaunchNote(note: LaunchNote): void {
   process.env[VARIABLE] = JSON.stringify(note);
 }
 
-/** Reads the note and removes it, so that programs which this one starts do not get it. Null without a launcher. */
+/**
+ * Returns the launcher's note and removes it from the environment, so that other programs do not inherit it. Returns
+ * null if no launcher has started this process.
+ */
 export function takeLaunchNote(): LaunchNote | null {
   const text = process.env[VARIABLE];
   delete process.env[VARIABLE];

@@ -1,5 +1,5 @@
-// This becomes `app/launch.js`, which the launcher of a release runs. It starts the newest version that can start. It
-// writes to the terminal, because there is no log yet.
+// This file becomes `app/launch.js` in a release, and the release's launcher runs it. It starts the newest version that
+// can start. It writes its messages to the terminal, because the log is not open yet.
 /* oxlint-disable no-console */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -24,8 +24,8 @@ await start(newest.isOnTrial ? await tryOut(newest) : newest);
 
 async function start(chosen: StartableRelease): Promise<void> {
   if (chosen.release.node !== installed.release.node) process.exit((await runApart(chosen)).exitCode);
-  // If the Node version is the same, this process becomes the application. A second process would slow down every
-  // start.
+  // If the version needs the same Node version, it runs in this process. Starting a second process would make every
+  // start slower.
   const { main } = releasePaths(chosen.folder);
   leaveLaunchNote({ installedFolder, updatesFolder: versions.folder, isOnTrial: false });
   process.argv[1] = main;
@@ -33,8 +33,8 @@ async function start(chosen: StartableRelease): Promise<void> {
 }
 
 /**
- * Runs a version on trial, and exits when that version exits. If the version cannot start, returns the release to start
- * instead.
+ * Runs a new version for the first time, in a process of its own, and exits together with it. If the version cannot
+ * start, returns the release to start instead.
  */
 async function tryOut(update: StartableRelease): Promise<StartableRelease> {
   const { version } = update.release;

@@ -3,14 +3,14 @@ import { z } from 'zod';
 import { isLoopback } from '@zorva-agent/shared/auth';
 import { type Target, VERSION_PATTERN } from './release.ts';
 
-// A feed has one manifest for each platform and processor. The manifest names the newest archive, and contains a
-// signature of its own content.
+// A feed is a web folder with updates. It contains a manifest for each platform and processor. The manifest names the
+// newest archive, and is signed.
 
 const manifestSchema = z.object({
   version: z.string().regex(VERSION_PATTERN),
   platform: z.string(),
   arch: z.string(),
-  /** The archive's name. The archive is in the manifest's folder. */
+  /** The name of the archive, which is in the same web folder as the manifest. */
   file: z.string().regex(/^\w[\w.-]*$/),
   size: z.int().positive(),
   sha256: z.string().regex(/^[\da-f]{64}$/),
@@ -23,13 +23,13 @@ export function manifestName({ platform, arch }: Target): string {
   return `manifest-${platform}-${arch}.json`;
 }
 
-/** Without a key, the manifest has no signature, and no installation accepts it. */
+/** Returns the text of a manifest. Without a private key it is not signed, and no installation accepts it. */
 export function formatManifest(manifest: Manifest, privateKey?: KeyObject): string {
   const signature = privateKey && sign(null, signedBytes(manifest), privateKey).toString('base64');
   return `${JSON.stringify({ ...manifest, signature }, null, 2)}\n`;
 }
 
-/** Fails unless the manifest was signed with the private key that belongs to `publicKey`. */
+/** Reads a manifest. Fails if it was not signed with the private key that belongs to `publicKey`. */
 export function parseManifest(text: string, publicKey: string): Manifest {
   const { signature, ...manifest } = parseShape(text);
   if (!signature) throw new Error('アップデートに署名がないため、使用できません。');
@@ -43,7 +43,10 @@ export function parsePublicKey(text: string): KeyObject {
   return createPublicKey({ key: Buffer.from(text, 'base64'), format: 'der', type: 'spki' });
 }
 
-/** The address of a file in a web folder. Fails for an address without encryption, except on this machine. */
+/**
+ * Returns the address of a file in a web folder. Fails if the address is not encrypted, unless it leads to this
+ * computer.
+ */
 export function fileAddress(folder: string, name: string): URL {
   const url = new URL(name, folder.endsWith('/') ? folder : `${folder}/`);
   if (url.protocol === 'https:' || (url.protocol === 'http:' && isLoopback(url))) return url;

@@ -2,9 +2,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { PROGRAM_ID } from '@zorva-agent/shared/branding';
 
-// A release is one folder, which works in any place. It contains a launcher, `runtime/node` and `app/`. The launcher of
-// an old installation starts updates that are made years later, so the layout that this module describes must never
-// change.
+// A release is one folder, which can be anywhere on the disk. It contains a launcher, `runtime/node` and `app/`. This
+// layout must never change, because the launcher of an old installation also starts updates that are made years later.
 
 export interface Target {
   platform: string;
@@ -12,9 +11,12 @@ export interface Target {
 }
 
 export interface Feed {
-  /** The address of a static web folder. */
+  /** The address of the web folder that contains the updates. */
   url: string;
-  /** An Ed25519 key, written as in a PEM file, but without the lines "BEGIN PUBLIC KEY" and "END PUBLIC KEY". */
+  /**
+   * The public key for the updates' signatures. It is an Ed25519 key as in a PEM file, but without the lines "BEGIN
+   * PUBLIC KEY" and "END PUBLIC KEY".
+   */
   publicKey: string;
 }
 
@@ -41,7 +43,7 @@ export function releasePaths(folder: string, platform: string = process.platform
   };
 }
 
-/** Null unless the folder holds a release that this machine can start. */
+/** Returns null if the folder contains no release, or one that this computer cannot start. */
 export function readRelease(folder: string): Release | null {
   const { description, node, main } = releasePaths(folder);
   try {

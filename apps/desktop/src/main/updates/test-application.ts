@@ -1,5 +1,5 @@
-// For tests: the `main.js` of a tiny release. It prints its version. With the argument `update`, it updates itself and
-// quits.
+// For tests: the `main.js` of a tiny release. It prints its version. If it is started with the argument `update`, it
+// installs the newest update and quits.
 /* oxlint-disable no-console */
 import { application } from '../application.ts';
 import { Updater } from './updater.ts';

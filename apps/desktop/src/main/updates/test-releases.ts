@@ -12,7 +12,7 @@ import { packFolder, put, shellWord } from '../../../scripts/packaging/steps.ts'
 import { formatManifest, type Manifest, manifestName } from './manifest.ts';
 import { type Feed, type Release, releasePaths } from './release.ts';
 
-// For tests and benchmarks: a feed on loopback, and releases of a few kilobytes.
+// For tests and benchmarks: a web folder with updates on this computer, and releases of a few kilobytes.
 
 export type TestFeed = Awaited<ReturnType<typeof startFeed>>;
 
@@ -50,7 +50,7 @@ export async function startFeed() {
     /** A folder for a test's other files. It is removed with the feed. */
     scratch,
     manifestFile: join(folder, manifestName(process)),
-    /** The environment variables with which the release command builds for this feed, into its folder. */
+    /** The environment variables for the command that builds a release. They make it write the release into this feed. */
     env: {
       TOLVAN_UPDATE_URL: address.url,
       TOLVAN_UPDATE_PUBLIC_KEY: publicKey,
@@ -59,9 +59,9 @@ export async function startFeed() {
     },
     /** The names of the requested files. */
     requests: [] as string[],
-    /** Request handlers that answer in place of a file of the feed, by the name of the file. */
+    /** Request handlers by file name. They answer the requests for these files instead of the feed. */
     answers: new Map<string, RequestListener>(),
-    /** Publishes a tiny release as the newest one. */
+    /** Creates a tiny release and makes it the newest one of the feed. */
     async publish(version: string, files?: Record<string, string>, fields?: Partial<Release>): Promise<Manifest> {
       const release = { ...releaseOf(version, address), ...fields };
       const staged = mkdtempSync(join(scratch, 'staged-'));
@@ -84,7 +84,10 @@ export function releaseOf(version: string, feed?: Feed): Release {
   return { version, platform: process.platform, arch: process.arch, node: process.versions.node, feed };
 }
 
-/** The release's Node is the one that runs the tests. `files` are put into `app`. */
+/**
+ * Writes a tiny release into the folder. `files` are added to its folder `app`. Its Node program is the one that runs
+ * the tests.
+ */
 export async function writeTinyRelease(
   folder: string,
   release: Release,

@@ -1,11 +1,15 @@
 import { Worker } from 'node:worker_threads';
 
-/** Much longer than the slowest start, because a version that exceeds it is never offered again. */
+/**
+ * How long the start of a new version may take. The limit is much longer than the slowest start, because a version that
+ * exceeds it is never started again.
+ */
 const START_LIMIT_MS = 120_000;
 
 /**
- * Kills this process unless the returned function is called in time. The launcher then starts the former version. The
- * timer runs in a thread of its own, because the main thread may hang.
+ * Kills this process if the start of a new version takes too long. The launcher then starts the former version. Call
+ * the returned function when the start has succeeded. The timer runs in another thread, because the main thread may be
+ * blocked.
  */
 export function watchTrial(limit = START_LIMIT_MS): () => Promise<unknown> {
   const watch = new Worker(`setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${limit})`, { eval: true });

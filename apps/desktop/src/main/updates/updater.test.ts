@@ -36,7 +36,7 @@ function start(release: Release | null = releaseOf('1.9.0', feed.address)) {
     onProgress: (percent) => progress.push(percent),
     quit,
   });
-  /** Runs a check, and waits for its download. */
+  /** Checks for updates, and waits until the download has ended. */
   const update = async () => {
     await updater.checkForUpdates();
     await expect.poll(() => updater.getUpdateInfo().downloadState).not.toBe('downloading');

@@ -10,12 +10,12 @@ import type { Versions } from './versions.ts';
 const log = createLogger('updates');
 
 export interface UpdaterOptions {
-  /** The running release, or null if the application runs from its sources. */
+  /** The running release, or null if the application runs from its source code. */
   release: Release | null;
   versions: Versions;
   onChange(info: UpdateInfo): void;
   onProgress(percent: number): void;
-  /** Quits the application, which then starts again if `isUpdating`. */
+  /** Quits the application. If `isUpdating` returns true, the application starts again. */
   quit(): unknown;
 }
 
@@ -24,7 +24,7 @@ export type UpdateOnLaunchResult =
   | { action: 'skipped'; reason: 'dismissed'; version: string | null }
   | { action: 'ready' | 'downloading'; version: string | null };
 
-/** Finds, downloads and installs newer releases. Keeps the state that the windows show. */
+/** Finds, downloads and installs newer releases. Stores the state of the updates, which the windows show. */
 export class Updater {
   readonly #options: UpdaterOptions;
   #info: UpdateInfo;
@@ -52,7 +52,10 @@ export class Updater {
     return this.#info.downloadState === 'installing';
   }
 
-  /** Call this when the start has finished. A version on trial then stays in use. */
+  /**
+   * Call this when the application has started successfully. If its version is a new one on trial, the launcher then
+   * keeps using it.
+   */
   confirmStart(): void {
     const { release, versions } = this.#options;
     if (release) versions.passTrial(release.version);
@@ -71,7 +74,7 @@ export class Updater {
     return { action: downloadState === 'ready' ? 'ready' : 'downloading', version };
   }
 
-  /** Resolves once the feed has answered. A download continues in the background. Never fails. */
+  /** Resolves when it is known whether there is an update. The download then continues in the background. Never fails. */
   checkForUpdates(): Promise<UpdateInfo> {
     return (this.#checking ??= this.#check()
       .catch((error: unknown) => this.#fail('Check failed', error))
@@ -96,10 +99,10 @@ export class Updater {
     this.#options.quit();
   }
 
-  /** Makes the launcher start the update that is ready, if there is one. */
+  /** Makes the launcher start the downloaded update next time, if there is one. */
   switchToReadyUpdate(): void {
     const version = this.#readyVersion;
-    this.#readyVersion = null; // also if the switch fails, because the version may no longer exist
+    this.#readyVersion = null; // reset before the switch, which fails if the version no longer exists
     if (version) this.#options.versions.switchTo(version, this.#info.currentVersion);
   }
 
@@ -152,7 +155,10 @@ export class Updater {
     this.#change({ available: true, latestVersion: version, downloadState: 'ready', downloadProgress: 100, error });
   }
 
-  /** Shows a failure. An update that is ready stays ready, because it needs no network. */
+  /**
+   * Stores a failure, which the windows show. A downloaded update can still be installed, because this needs no
+   * network.
+   */
   #fail(what: string, failure: unknown): void {
     log.error(`${what}:`, failure);
     const error = failure instanceof Error ? failure.message : 'Check failed';
@@ -167,8 +173,8 @@ export class Updater {
   }
 
   /**
-   * Removes old versions, only once. This happens before any download, because it would remove the download's scratch
-   * folder too.
+   * Removes old versions and unfinished downloads, once for each run of the application. Must end before a download
+   * begins, because it would remove that download's folder too.
    */
   async #tidy(): Promise<void> {
     const { release, versions } = this.#options;

@@ -8,16 +8,16 @@ import { readRelease, type Release, VERSION_PATTERN } from './release.ts';
 const CHOICE_FILE = 'current.json';
 
 /**
- * The content of `current.json`, which says which version to start. Old and new launchers read this file, so the
- * meaning of its fields must never change.
+ * The content of `current.json`, which tells the launcher which version to start. Launchers of all ages read this file,
+ * so the meaning of its fields must never change.
  */
 interface Choice {
   version?: string;
   /** The version that ran before. */
   former?: string;
-  /** `version` has never finished a start. */
+  /** True if `version` is new and has not started successfully yet. */
   isOnTrial?: boolean;
-  /** The versions that could not start. */
+  /** The versions that could not start. They are not tried again. */
   failed: string[];
 }
 
@@ -28,8 +28,8 @@ export interface StartableRelease {
 }
 
 /**
- * The user's folder of updates. It contains each version in a folder such as "1.2.3". This folder is always complete,
- * because it gets its name at the end of the installation, and loses it at the beginning of the removal.
+ * The user's folder of updates. Each version has a folder named after it, such as "1.2.3". A folder with such a name is
+ * always complete: it gets the name when the installation ends, and loses it before the removal begins.
  */
 export class Versions {
   readonly folder: string;
@@ -42,7 +42,7 @@ export class Versions {
     return join(this.folder, version);
   }
 
-  /** The update to start, or null when the installed release is as new. */
+  /** Returns the update to start, or null if none is newer than the installed release. */
   findNewerThan(installedVersion: string): StartableRelease | null {
     const choice = this.#read();
     for (const version of [choice.version, choice.former]) {
@@ -77,20 +77,23 @@ export class Versions {
     return this.#read().failed.includes(version);
   }
 
-  /** Creates a folder for unfinished work. If the process is killed, the next `tidy` removes it. */
+  /**
+   * Creates a folder for a download that is not complete yet. If the process is killed, the next `tidy` removes the
+   * folder.
+   */
   async makeScratch(): Promise<string> {
     const scratch = join(this.folder, `scratch-${randomUUID()}`);
     await mkdir(scratch, { recursive: true, mode: 0o700 });
     return scratch;
   }
 
-  /** Adds a complete release, by renaming its folder to the version. */
+  /** Adds a complete release. Moves its folder here and names it after the version. */
   async add(version: string, unpacked: string): Promise<void> {
     await this.#remove(version);
     await rename(unpacked, this.folderOf(version));
   }
 
-  /** Removes all versions but the running one, the one before it, and those that wait to be installed. */
+  /** Removes old versions. Keeps the running version, the one before it, and those that wait to be installed. */
   async tidy(running: string): Promise<void> {
     const { version, former, failed } = this.#read();
     const isWaiting = (name: string) => compareVersions(name, running) > 0 && !failed.includes(name);
@@ -106,7 +109,8 @@ export class Versions {
     await rm(leaving, { recursive: true, force: true });
   }
 
-  // Checked without a schema library, because the launcher reads this at every start and has no time to load one.
+  // Checks the fields without a schema library, because the launcher reads this file at every start, and loading such a
+  // library takes too long.
   #read(): Choice {
     const isVersion = (value: unknown): value is string => typeof value === 'string' && VERSION_PATTERN.test(value);
     try {
@@ -118,7 +122,8 @@ export class Versions {
         failed: Array.isArray(failed) ? failed.filter(isVersion) : [],
       };
     } catch {
-      return { failed: [] }; // missing or damaged: the installed release starts, and updates itself anew
+      // The file is missing or damaged. The installed release then starts and downloads its updates again.
+      return { failed: [] };
     }
   }
 
