@@ -37,7 +37,10 @@ const PROPERTIES_OF_TURNS = `[...document.querySelectorAll('strong')].filter(({ 
     return chain.map((node) => Object.entries(node).find(([key]) => key.startsWith('__reactProps'))?.[1]);
   })`;
 
-/** Compares typing in a long session during an answer with typing into a bare element of the same page. */
+/**
+ * Measures how long a typed letter takes to appear in the composer of a long session, while an answer arrives. For
+ * comparison, measures the same in an empty editable element of the same page.
+ */
 export async function measureComposer(): Promise<Figure[]> {
   const sample = await startSample({
     withSessions: false,

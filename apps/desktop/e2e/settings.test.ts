@@ -23,8 +23,9 @@ const lookOf = (window: Page) =>
   window.evaluate(() => [document.documentElement.dataset.theme, document.documentElement.classList.contains('dark')]);
 
 /**
- * Makes writing the file fail, even for root. The file becomes a link to a name of maximum length, so that the name of
- * a temporary file would be too long. Returns a function that restores the file.
+ * Makes every write of the file fail, even for root. The application first writes a temporary file whose name is a
+ * little longer than that of the file. So the file becomes a symbolic link to a file with the longest possible name.
+ * Returns a function that restores the file.
  */
 function refuseWrites(file: string): () => void {
   const target = join(dirname(file), 'x'.repeat(255));

@@ -181,8 +181,8 @@ test('statuses are reordered by pointer and by keyboard, and a failed change is 
 
   await dropped();
   await row('state:done').press('Space');
-  // The status can be moved only a moment after it was picked up. So the key is pressed until the status is the last
-  // one. At the end of the list, the key has no effect.
+  // Space has picked up the status, but the arrow keys move it only a moment later. So the key is pressed repeatedly,
+  // until the status is in the last place. Further presses have no effect there.
   await expect
     .poll(async () => {
       await page.keyboard.press('ArrowDown');

@@ -1,6 +1,6 @@
 import type { ValidationIssue, ValidationResult } from '@zorva-agent/shared/validation';
 
-/** Formats the result of a check for the model. */
+/** Returns the result of a validation as a text for the agent. */
 export function formatReport({ valid, errors, warnings }: ValidationResult): string {
   const errorLines = errors.flatMap((error) => [
     lineOf(error),

@@ -28,7 +28,8 @@ export function readSigning(env: Environment): Signing {
   if (!url || !publicKey)
     throw new Refusal('ERROR: Set both TOLVAN_UPDATE_URL and TOLVAN_UPDATE_PUBLIC_KEY, or neither');
   checkAddress('TOLVAN_UPDATE_URL', url);
-  // With a login in the address, every request would fail, and a query would be dropped.
+  // The application adds a file name to this address for each request. A query would be lost then, and requests to an
+  // address with a login always fail. So both are refused.
   const { username, password, search, hash } = new URL(url);
   if (username || password || search || hash) {
     throw new Refusal('ERROR: TOLVAN_UPDATE_URL must name a folder, without a login or a query');

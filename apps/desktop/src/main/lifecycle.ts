@@ -175,7 +175,7 @@ export class Lifecycle {
     });
   }
 
-  /** Saves the windows regularly, because a power cut or a kill leaves no time for it. */
+  /** Saves which windows are open. Called regularly, because a power cut leaves no time to save them. */
   #saveChangedWindows(): void {
     if (!this.#quitting) this.#saveWindows();
   }

@@ -15,8 +15,8 @@ export interface AuthState {
 export type AuthType = 'api_key' | 'oauth_token';
 
 /**
- * The client through which people sign in to a model subscription: the application's own or the agent runtime's. It is
- * "none" until the application's publisher has set up one of them.
+ * How people can sign in to a model subscription: through the application's own OAuth client, or through the client of
+ * the agent runtime. It is "none" if the application's publisher has set up neither of them.
  */
 export type SignInWay = 'own-client' | 'runtime' | 'none';
 

@@ -11,7 +11,10 @@ export interface PendingPrompt {
   mentions: string[];
   labels?: string[];
   permissionMode?: PermissionMode;
-  /** This field and the next ones are set only for the schedule or heartbeat of a rudozivori agent. */
+  /**
+   * `agentSlug` and the fields below are set only if the prompt comes from the schedule or heartbeat of a rudozivori
+   * agent.
+   */
   agentSlug?: string;
   agentPermissionMode?: PermissionMode;
   agentModel?: string;

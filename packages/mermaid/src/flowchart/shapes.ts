@@ -53,8 +53,9 @@ const TABLE = {
   rounded: { written: ['(', ')'], ...roundedBox(() => 6) },
   diamond: {
     written: ['{', '}'],
-    // The corners of a label stay inside the diamond only if the diamond is at least as wide as the label's width and
-    // height together. The plain size contains 60 pixels of padding, of which 12 are kept.
+    // The diamond must be as wide and as high as the label's width and height together, because the label's corners
+    // would otherwise be outside. `width` and `height` together contain 60 pixels of padding. The diamond needs only 12
+    // of them.
     size: ({ width, height }) => square(Math.max(width + 24, height + 24, width + height - 48)),
     ...polygon((w, h) => [w / 2, 0, w, h / 2, w / 2, h, 0, h / 2]),
   },

@@ -14,7 +14,7 @@ export type Form = [pattern: RegExp, read: (groups: string[], line: Line) => boo
 export interface Scope {
   line: Line;
   closer: RegExp;
-  /** The forms for the lines of this block, if the block has its own syntax. */
+  /** The syntax of the lines in this block. If absent, they have the same syntax as the rest of the diagram. */
   forms?: Form[];
   onClose?: () => void;
 }

@@ -63,8 +63,8 @@ const RUNNER = String.raw`setImmediate(function () {
   Object.defineProperty(fs, 'promises', { value: promises });
   modules.set('fs/promises', promises);
 
-  // The real streams are sockets, and a script could use their class to connect to any server.
-  // Only the beginning of the output is written, because nobody reads more.
+  // The script gets these streams instead of Node's own. Those are sockets, and a script could use their class to
+  // connect to any server. Only the beginning of the output is written, because nobody reads more.
   const outputTo = (descriptor) => {
     let room = 16384;
     return new Writable({

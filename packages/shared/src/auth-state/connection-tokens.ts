@@ -161,8 +161,8 @@ async function renew(
   });
   if (!tokens) {
     log.debug('Token refresh failed - credentials will be cleared');
-    // Keeps the refresh token, because another instance of the application may have just used it. That instance looks
-    // for this old token to find where its new tokens belong.
+    // Keeps the refresh token although it is no longer valid. Another instance of the application may have just renewed
+    // it. That instance searches for the credential with this old token, to store the new tokens there.
     return { value: '', refreshToken };
   }
   const { accessToken: value, refreshToken: next, expiresAt, idToken } = tokens;

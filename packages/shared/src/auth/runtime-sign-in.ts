@@ -28,7 +28,10 @@ export interface RuntimeSignIn {
 
 let runtimes: Partial<Record<AgentProvider, RuntimeSignIn>> = {};
 
-/** Sets how the runtimes sign in. The application calls this once, because this folder cannot import the runtimes. */
+/**
+ * Sets the functions with which each runtime signs in. The application passes them in when it starts, because this
+ * folder cannot import the runtimes.
+ */
 export function setRuntimeSignIns(signIns: typeof runtimes): void {
   runtimes = signIns;
 }

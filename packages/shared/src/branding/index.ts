@@ -5,8 +5,8 @@ export const APP_ID = 'com.tolvan.rudozivori';
 /** The name of the launcher, the desktop entry, the package and the window class. */
 export const PROGRAM_ID = 'tolvan-agents';
 /**
- * The URL scheme in the links that pages create. The application follows these links even if another scheme is
- * registered with the system.
+ * The URL scheme of links to the application, as in `tolvanrudozivori://…`. The pages always create links with this
+ * scheme. So the application opens them even if another scheme is registered with the system.
  */
 export const DEFAULT_DEEPLINK_SCHEME = 'tolvanrudozivori';
 

@@ -45,8 +45,8 @@ export function coversConfigFolder(relativeFolder: string): boolean {
 }
 
 /**
- * The folders of a workspace to watch. Leaves out the folders inside a session, and the files that other programs keep
- * in the workspace.
+ * Decides whether a folder in a workspace is watched. Folders inside a session's folder are not, nor are folders that
+ * other programs keep in the workspace.
  */
 export function coversWorkspaceFolder(relativeFolder: string): Coverage {
   if (/^sessions\/[^/]+$/.test(relativeFolder)) return 'soon';

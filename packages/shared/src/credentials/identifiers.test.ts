@@ -7,7 +7,7 @@ const ids: [string, CredentialId][] = [
   ['llm_oauth::claude-max', { type: 'llm_oauth', connectionSlug: 'claude-max' }],
   ['workspace_oauth::ws_1', { type: 'workspace_oauth', workspaceId: 'ws_1' }],
   ['source_oauth::work::github', { type: 'source_oauth', workspaceId: 'work', sourceId: 'github' }],
-  // The user chose the folder's name, so it may contain "::".
+  // Here the workspace's id contains "::", because it is a path, and the user has chosen the name of the folder.
   ['source_oauth::a::b::c', { type: 'source_oauth', workspaceId: 'a::b', sourceId: 'c' }],
   ['source_oauth::a:::b', { type: 'source_oauth', workspaceId: 'a:', sourceId: 'b' }],
 ];

@@ -43,7 +43,10 @@ export function loadAllSkills(workspaceRoot: string, projectRoot?: string): Load
   return [...new Map(skills.map((skill) => [skill.slug, skill])).values()];
 }
 
-/** Returns the skill with this slug. If several folders have one, returns the same one as `loadAllSkills`. */
+/**
+ * Returns the skill with this slug, or null if there is none. If several folders contain it, the last one in
+ * `skillFolders` has precedence, as in `loadAllSkills`.
+ */
 export function loadSkillBySlug(workspaceRoot: string, slug: string, projectRoot?: string): LoadedSkill | null {
   for (const [folder, origin] of skillFolders(workspaceRoot, projectRoot).reverse()) {
     const skill = loadSkillFromDir(folder, slug, origin);

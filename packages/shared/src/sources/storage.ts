@@ -102,8 +102,8 @@ export function saveSourceConfig(workspaceRoot: string, config: FolderSourceConf
     // Only the owner may read the file, because the environment of an MCP server and the settings of an OAuth client
     // may contain secrets.
     mode: 0o600,
-    // The new file lacks the invalid fields of the old file, because loading has left them out. So this function throws
-    // if there are such fields, and a copy of the old file is kept.
+    // Fails if the old file has invalid fields. The new file would lose them, because they were left out when the file
+    // was loaded. After such a failure, a copy of the old file is kept.
     readOld: (path) => LoadedSourceConfigSchema.parse(readJsonFileSync(path)),
   });
 }

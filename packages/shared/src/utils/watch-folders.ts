@@ -8,7 +8,10 @@ const log = createLogger('utils');
 
 /** How often `watchFolders` checks whether a missing root folder exists again. */
 const RETURN_CHECK_MS = 1000;
-/** Watches with the coverage "soon" are opened in groups of this size. A group takes a few milliseconds. */
+/**
+ * How many folders with the coverage "soon" are watched at once, before other work can continue. This takes a few
+ * milliseconds.
+ */
 const FOLDERS_AT_ONCE = 50;
 
 /**
@@ -18,15 +21,17 @@ const FOLDERS_AT_ONCE = 50;
 export type Coverage = boolean | 'soon';
 
 /**
- * Watches a folder, and the folders below it that `covers` accepts. Calls `onChange` with the path of each changed
- * entry, relative to the root folder and with "/". May report the same change several times. Returns a function that
- * stops watching.
- * Uses one watch for each folder and none for files. For ten thousand sessions this takes a third of a second and a few
- * megabytes; watching their files would take seconds and hundreds of megabytes. Also notices a file that is replaced
- * again and again, which the recursive watch of the platform does not.
- * A watch with the coverage "soon" is opened later. It then reports every change since the process started, because the
- * caller may have read the old content before that.
- * The root folder may disappear and return, for example with its drive. When it returns, everything in it is reported.
+ * Watches a folder, and the folders below it that `covers` accepts. Calls `onChange` with the path of each changed file
+ * or folder, relative to the root folder, such as "sources/github/guide.md". May report the same change several times.
+ * Returns a function that stops watching.
+ *
+ * - Watches only folders, and not each file. For ten thousand sessions this takes a third of a second and a few
+ *   megabytes. Watching their files would take seconds and hundreds of megabytes.
+ * - Does not use the recursive watch of the platform, because it misses some changes of a file that is replaced again
+ *   and again.
+ * - Begins to watch a folder with the coverage "soon" a little later. Then reports everything in it that has changed
+ *   since the process started, because the caller may have read the old content before.
+ * - The root folder may disappear and return, for example with its drive. When it returns, reports everything in it.
  */
 export function watchFolders(
   root: string,

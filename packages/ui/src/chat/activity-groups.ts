@@ -17,8 +17,9 @@ export interface TaskOutputData {
 }
 
 /**
- * Expects the activities in chronological order. A call that only fetched a sub-agent's output gets no row, because its
- * figures are shown in the row of the sub-agent.
+ * Groups the activities of each sub-agent under the call that started it. The activities must be in chronological
+ * order. A call that only fetched a sub-agent's output gets no row of its own, because the sub-agent's row shows the
+ * duration and the tokens from that output.
  */
 export function groupActivitiesByTask(activities: ActivityItem[]): (ActivityItem | ActivityGroup)[] {
   if (!activities.some(isTask)) return activities;

@@ -6,7 +6,10 @@ import type { ActivityItem } from '../tools/activity.ts';
 import { changesFiles, collectFileChanges, type FileChange } from '../tools/file-changes.ts';
 import { extractOverlayData, type OverlayData } from '../tools/overlay-data.ts';
 
-/** Describes whatever can cover the window. `OverlayHost` draws it. */
+/**
+ * The overlay that covers the window, such as a document or a diff, with the data that it shows. `OverlayHost` draws
+ * it.
+ */
 export type OverlayState =
   | OverlayData
   | { type: 'multi-diff'; changes: FileChange[]; consolidated: boolean; focusedChangeId?: string };

@@ -23,8 +23,8 @@ export function splitAtLimits(text: string): [formatted: string, plain: string] 
     DEEP_NESTING.exec(head)?.index ?? Infinity,
     afterCount(head, '\n', MAX_LINES),
     afterCount(head, '|', MAX_TABLE_CELLS),
-    // The pattern finds the line under the table's header. Two characters before that line is the header itself, so the
-    // text is cut before the whole table.
+    // Cuts the text before the first table that is too many. The pattern finds the line under that table's header. The
+    // position two characters earlier is in the header line, so the whole table is cut off.
     ([...head.matchAll(TABLE_RULE)][MAX_TABLES]?.index ?? Infinity) - 2,
   );
   const end = limit === text.length ? limit : text.lastIndexOf('\n', limit) + 1;

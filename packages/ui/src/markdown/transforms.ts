@@ -22,8 +22,9 @@ const ANY_KEPT_TAG = new RegExp(`<${KEPT_TAG}`);
 const OTHER_TAGS = new RegExp(`<(?!${KEPT_TAG})`, 'g');
 
 /**
- * If one of these tags is not closed, the parser opens it again in every later block. It does so for at most three
- * identical tags. The attributes are removed to make the tags identical, so that their number stays small.
+ * Tags that lose their attributes. If such a tag is never closed, the HTML parser opens it again in every later block.
+ * The parser limits this to three identical tags. Tags with different attributes are not identical, so their number
+ * could grow without limit.
  */
 const REOPENED_TAGS = /<(b|code|em|i|s|strike|strong|tt)[\s/][^>]*>?/g;
 const MAX_RAW_TAGS = 5000;

@@ -32,8 +32,8 @@ export function parseReadResult(text: string): ReadResult {
 }
 
 /**
- * If the result is plain text, it contains the exit code only at its start, as in "Exit code 1". Further down, any
- * program can have printed these words.
+ * Returns the output and the exit code of a command. In a plain text, only an exit code at the very start counts, as in
+ * "Exit code 1". Further down, the words may belong to the output of the command.
  */
 export function parseBashResult(text: string, hasFailed: boolean): { output: string; exitCode?: number } {
   const { stdout, stderr, interrupted, exitCode } = fieldsIn(parseJson(text));

@@ -102,8 +102,8 @@ function findInTurns(turns: Turn[], pattern: RegExp): Match[] {
 }
 
 /**
- * Returns the matches in the drawn turns. It searches again after each change of the page, because code is highlighted
- * later.
+ * Returns where the searched text appears in the turns that the page has rendered. Searches again after each change of
+ * the page, because code blocks are replaced when they are highlighted.
  */
 function useMarks(listRef: Options['listRef'], pattern: RegExp | null, turnKeys: ReadonlySet<string>) {
   const [marks, setMarks] = useState(NO_RANGES);

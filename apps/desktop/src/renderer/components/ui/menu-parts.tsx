@@ -5,7 +5,10 @@ import { Check } from 'lucide-react';
 import type { ComponentProps } from 'react';
 import { styled } from './styled.tsx';
 
-/** Creates the parts that dropdown menus and context menus share, from the primitives of one of them. */
+/**
+ * Creates the styled parts that are the same in dropdown menus and context menus. `Menu` contains the library's
+ * unstyled parts for one of the two.
+ */
 export function createMenuParts(Menu: MenuPrimitives, family: string) {
   return {
     ...createMenuRows(Menu, family),

@@ -3,7 +3,7 @@ import { replaceSpan, stateAt, type FieldState, type Span } from '../field/piece
 
 export interface MenuRow {
   key: string;
-  /** The first row of each section has this heading. */
+  /** The heading above the row. Rows in sequence with the same heading form a section, which shows the heading once. */
   section?: string;
   content: ReactNode;
   /** The text that replaces the sign and the query. If it is missing, both are removed. */

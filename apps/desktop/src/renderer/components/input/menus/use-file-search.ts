@@ -8,7 +8,10 @@ interface Answer {
 }
 
 const PAUSE_MS = 150;
-/** The main process stops searching after this many files. */
+/**
+ * The main process returns at most this number of files. If it returns fewer, the list is complete, and a longer query
+ * only needs to filter it.
+ */
 const SEARCH_LIMIT = 50;
 
 /** Finds files below a folder that may match the query. It returns the last results until new ones arrive. */
