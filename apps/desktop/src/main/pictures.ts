@@ -59,7 +59,7 @@ async function findThumbnail(path: string): Promise<Buffer | null> {
   if (!file?.isFile()) return null;
   const known = thumbnails.get(path);
   if (known?.mtime === file.mtimeMs) return known.data;
-  // Null if it fails; the page then shows an icon for the type of the file.
+  // If this fails, the page shows an icon for the type of the file.
   const data = await generateThumbnail(path).catch(() => null);
   if (!data) return null;
   thumbnails.delete(path);

@@ -22,7 +22,7 @@ export interface WindowState {
   lastFocusedWorkspaceId?: string;
 }
 
-/** The size of the first window, as long as no other size is stored. */
+/** The size of a new window if no other size is stored for it. */
 export const USUAL_SIZE = { width: 1400, height: 900 };
 
 /** Saves which windows are open. Never fails, because the application must be able to quit. */

@@ -175,8 +175,9 @@ export function withoutTags(text: string): string {
 }
 
 /**
- * Keeps a tag that is never closed. The patterns match such a tag up to the end of the text. If they failed instead,
- * each "<" in a long text would start another search through the rest of the text.
+ * Returns the replacement for a matched tag: an empty text, or the unchanged tag if it is never closed. The patterns
+ * above also match a tag that is never closed, up to the end of the text. Otherwise each "<" in a long text would start
+ * another search through the rest of the text.
  */
 function dropClosed(match: string, end: string): string {
   return end ? '' : match;

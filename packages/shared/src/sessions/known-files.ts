@@ -18,7 +18,7 @@ export function getKnownFile(workspaceRoot: string, sessionId: string): KnownFil
   return knownFiles.get(getSessionFilePath(workspaceRoot, sessionId));
 }
 
-/** Remembers the file as known. Call this only if the running session contains everything that is in the file. */
+/** Stores the file's present state. Call this only if the running session contains everything that is in the file. */
 export function rememberFile(workspaceRoot: string, sessionId: string, known: KnownFile): void {
   knownFiles.set(getSessionFilePath(workspaceRoot, sessionId), known);
 }
@@ -29,15 +29,18 @@ export function readStamp(file: string): string | undefined {
   return stats && `${stats.ino} ${stats.size} ${stats.mtimeMs}`;
 }
 
-/** Whether others have written the file since this process last read or wrote it. True if this process never did. */
+/**
+ * Whether others have written the file since this process last read or wrote it. Also true if this process has never
+ * read or written the file.
+ */
 export function isWrittenByOthers(workspaceRoot: string, sessionId: string): boolean {
   const stamp = readStamp(getSessionFilePath(workspaceRoot, sessionId));
   return stamp !== undefined && stamp !== getKnownFile(workspaceRoot, sessionId)?.stamp;
 }
 
 /**
- * Whether others have changed a file that this process has read or written before. False if this process never did, or
- * if the file is missing.
+ * Whether others have changed a file that this process has read or written before. False for any other file, and for a
+ * missing one.
  */
 export function isChangedByOthers(workspaceRoot: string, sessionId: string): boolean {
   return getKnownFile(workspaceRoot, sessionId) !== undefined && isWrittenByOthers(workspaceRoot, sessionId);

@@ -27,7 +27,10 @@ const LINE_FEED = 10;
 /** The files that contained unreadable lines when they were last read. */
 const damagedFiles = new Set<string>();
 
-/** A buffer that is used again for every header, because the session list reads thousands of them. */
+/**
+ * All headers are read into this buffer. The session list reads thousands of them, and creating as many buffers would
+ * take time.
+ */
 const fileStart = Buffer.alloc(8192);
 
 /** Returns null if the file is missing or cannot be read. */

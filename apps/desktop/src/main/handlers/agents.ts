@@ -87,8 +87,8 @@ export function agentHandlers({ windows, sessions }: Services) {
     };
 
   /**
-   * Adds two steps after a successful change: the agents' heartbeats start again with the new settings, and the windows
-   * load the agents again.
+   * Returns a function that makes the change. After a successful change, it also restarts the agents' heartbeats and
+   * makes the windows load the agents again.
    */
   const announced =
     <Args extends unknown[], Answer>(change: (workspaceId: string, ...args: Args) => Answer) =>

@@ -9,7 +9,10 @@ export interface SearchOptions {
   /** In milliseconds. When the time is up, the search returns what it has found so far. */
   timeout?: number;
   maxMatchesPerSession?: number;
-  /** How many sessions get text samples. Further sessions are only listed, with their number of matches. */
+  /**
+   * How many sessions get snippets, which show the text around a match. Further sessions are only listed, with their
+   * number of matches.
+   */
   maxSessions?: number;
   ignoreCase?: boolean;
   /** A text that marks this search in the log. */
@@ -38,8 +41,9 @@ export async function searchSessions(
   const start = performance.now();
   const results = new Map<string, SessionSearchResult>();
 
-  // Reads one match. Converts the line to text only if its session still needs a text sample, because a line can be
-  // very long.
+  // Reads one match. Converts the line to text only if its session still needs a snippet, because a line can be very
+  // long.
+
   const takeHit = (line: Buffer) => {
     const pathEnd = line.indexOf(0);
     const textStart = line.indexOf(':', pathEnd) + 1;

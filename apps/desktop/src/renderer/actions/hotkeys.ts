@@ -2,7 +2,7 @@ import { isMac } from '@/lib/platform.ts';
 
 type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>;
 
-/** The `code` of each key that types this character on an American keyboard. */
+/** The `code` that an American keyboard reports for a key, by the key's name in a hotkey. Letters are not listed. */
 const CODES: Partial<Record<string, string>> = {
   '[': 'BracketLeft',
   ']': 'BracketRight',

@@ -49,8 +49,8 @@ export function shareDrafts(): void {
     if (!getSessionMeta(id)) return;
     typedIn.add(id);
     store.set(draftAtomFamily(id), (draft) => ({ ...draft, ...change }));
-    // The other window stores its draft without the text that this window is sending, so this window must store both
-    // again.
+    // The other window stores its draft without the text that this window is sending. So this window stores the draft
+    // again, with both texts.
 
     if (beingSent.has(id)) saveSoon(subjectOf(id), () => save(id));
   });

@@ -40,7 +40,7 @@ interface Answer<Value> {
   error: string | null;
 }
 
-/** For `keyAtom`, if the value belongs to the whole application and not to a workspace. */
+/** Use this as `keyAtom` if the value belongs to the whole application and not to a workspace. */
 export const applicationAtom = atom('application');
 
 /** Creates a value that is loaded from the main process. The value is kept up to date as long as a component uses it. */

@@ -45,7 +45,7 @@ export async function checkForUpdates(): Promise<void> {
 }
 
 export async function installUpdate(): Promise<void> {
-  // Makes `onDismiss` ignore that the toast closes here, which does not mean that the user dismisses the update.
+  // The toast closes here without the user dismissing it. This makes `onDismiss` ignore the closing.
   announcedVersion = undefined;
   toast.dismiss(UPDATE_TOAST_ID);
   toast.info('Installing update...', { description: 'The app will restart automatically.', duration: 5000 });

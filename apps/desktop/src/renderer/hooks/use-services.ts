@@ -16,8 +16,8 @@ export function useCanShare(): boolean {
 }
 
 /**
- * Creates an atom for the answer to a question to the main process. It is false until the answer arrives. The question
- * is asked when the first component uses the atom.
+ * Creates an atom for a yes-or-no question to the main process. The question is sent when the first component uses the
+ * atom. Until the answer arrives, the value is false.
  */
 function answerAtom(ask: () => Promise<boolean>): Atom<boolean> {
   const answer = atom(false);

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useModalRegistry } from '@/context/modal.tsx';
 import { dismissShellDialog } from '@/lib/overlay-detection.ts';
 
-/** Makes a request to close the window close only the top dialog, if one is open. */
+/** If a dialog is open when the user closes the window, closes only the top dialog. */
 export function useWindowCloseHandler(): void {
   const modals = useModalRegistry();
   useEffect(() => {

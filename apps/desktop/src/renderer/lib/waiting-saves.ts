@@ -22,8 +22,8 @@ export function isWaiting(subject: unknown): boolean {
 }
 
 /**
- * Runs the subject's waiting save immediately, if there is one. If it fails, it reports the failure itself and is tried
- * again at the next call.
+ * Runs the subject's waiting save immediately, if there is one. A save that fails reports the failure itself, and is
+ * tried again at the next call.
  */
 export async function saveNow(subject: unknown): Promise<void> {
   const due = waiting.get(subject);
@@ -44,10 +44,7 @@ export async function saveAll(): Promise<void> {
   await Promise.all(running);
 }
 
-/**
- * Functions that open dialogs have registered with `beforePageEnds`. They save a text that is normally saved with a
- * button.
- */
+/** The functions from `beforePageEnds`. Open dialogs register them to save a text that is normally saved with a button. */
 const endings = new Set<() => void>();
 
 /** Calls `finish` before the page closes. Returns a function that cancels this. */

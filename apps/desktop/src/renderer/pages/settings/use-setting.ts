@@ -14,8 +14,9 @@ export interface Setting<Value> {
 type Subscribe = (reload: () => void) => () => void;
 
 /**
- * Loads a value from the main process. Loads it again when any setting changes, or, if `subscribe` is given, when that
- * function calls `reload`. Both functions must stay the same, because only those of the first render are used.
+ * Loads a value from the main process, and loads it again when any setting changes. If the value changes at other
+ * times, `subscribe` must watch for these changes instead. Both functions must stay the same, because only those of the
+ * first render are used.
  */
 export function useLoaded<Value>(load: () => Promise<Value>, subscribe: Subscribe = onSettingsChanged) {
   const [resource] = useState(() =>

@@ -20,8 +20,8 @@ export function mergeProps(entry: ComponentEntry, values: PropValues): PropValue
 }
 
 /**
- * Returns the number in a field, or the nearest allowed number. An empty field counts as 0. The interval of a timer
- * must not be 0, so a field for an interval needs a higher `min`.
+ * Returns the number in a field, or the nearest allowed number. An empty field counts as 0. If 0 would cause trouble,
+ * as for the interval of a timer, the field needs a higher `min`.
  */
 export function boundedNumber(
   text: string,
