@@ -50,7 +50,6 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
   } catch (error) {
     // Writes the message to the terminal too. The log may be turned off, and the application would end without any
     // message.
-
     const isExpected = error instanceof BrowserMissingError;
     const message = isExpected ? error.message : `Failed to initialize app: ${String(error)}`;
     process.stderr.write(`${message}\n`);

@@ -214,7 +214,6 @@ export async function updateStoredSession(
   if (!newest) return false;
   // Copies the fields before changing them, because a version in the queue may share its objects with the running
   // session.
-
   const { messages, ...fields } = newest;
   const session = { ...structuredClone(fields), messages: [...messages] };
   change(session);

@@ -43,7 +43,6 @@ export async function searchSessions(
 
   // Reads one match. Converts the line to text only if its session still needs a snippet, because a line can be very
   // long.
-
   const takeHit = (line: Buffer) => {
     const pathEnd = line.indexOf(0);
     const textStart = line.indexOf(':', pathEnd) + 1;

@@ -51,7 +51,6 @@ export function shareDrafts(): void {
     store.set(draftAtomFamily(id), (draft) => ({ ...draft, ...change }));
     // The other window stores its draft without the text that this window is sending. So this window stores the draft
     // again, with both texts.
-
     if (beingSent.has(id)) saveSoon(subjectOf(id), () => save(id));
   });
 }

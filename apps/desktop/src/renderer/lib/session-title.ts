@@ -23,7 +23,6 @@ function sanitizePreview(text = ''): string {
   const request = text.replace(/<edit_request>[\s\S]*?<\/edit_request>/g, '');
   // Removes tags only up to the last ">". In a long text with many "<" and no ">", the search for tags would take
   // seconds.
-
   const end = request.lastIndexOf('>') + 1;
   return (request.slice(0, end).replace(/<[^>]+>/g, '') + request.slice(end)).replace(/\s+/g, ' ').trim();
 }

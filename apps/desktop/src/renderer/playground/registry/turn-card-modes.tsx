@@ -39,7 +39,6 @@ export const turnCardModesComponents = [
       },
       // Copies the list of activities, because a running replay ends only if the user selects a variant with another
       // list.
-
       {
         name: 'Informative Mode Preview',
         description: 'Same mix starting in Informative mode',
