@@ -167,7 +167,8 @@ export abstract class BaseAgent {
     try {
       for await (const event of turn) yield this.usageTracker.count(event);
     } finally {
-      // The caller can stop reading in the middle of a turn. Its questions then get no answer.
+      // The caller can stop reading in the middle of a turn. Tool calls that wait for the user's answer must then not
+      // run.
       this.toolJudge.refuseQuestions();
       this.#ultrathink = false;
       this.#isProcessing = false;
@@ -349,8 +350,8 @@ export abstract class BaseAgent {
   }
 
   /**
-   * Returns the documentation server and the allowed source servers. The keys are the server names that tool names
-   * contain.
+   * Returns the documentation server and the allowed source servers, by name. The name of a tool contains the name of
+   * its server, as in `mcp__my-source__search`.
    */
   protected listMcpServers(): Record<string, McpServerConfig> {
     const { workspace, docsServerUrl: url } = this.config;

@@ -57,9 +57,9 @@ export class PermissionManager {
   }
 
   /**
-   * Returns what "always allow" would cover for the latest judged call. Empty for a dangerous call, because the user
-   * must confirm it every time. Call this before the next call is judged, because that one may come from another
-   * folder.
+   * Returns the calls that the answer "always allow" would cover. Empty for a dangerous call, because the user must
+   * confirm it every time. Call this before `evaluateToolCall` judges the next call, because the result depends on the
+   * folder of the latest one.
    */
   findCoverage(toolName: string, toolInput: unknown): string[] {
     const call = toToolCall(toolName, toolInput);

@@ -1,6 +1,6 @@
 import type { BackendConfig, UserMessage } from './types.ts';
 
-/** Stores the id of the runtime's conversation, and what the next message must add to it. */
+/** Stores the id of the runtime's conversation, and the texts that must be added to the next message. */
 export class ConversationMemory {
   /** The runtime's own id. When it is null, the next turn starts a new conversation. */
   id: string | null;

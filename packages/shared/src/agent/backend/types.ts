@@ -55,11 +55,13 @@ export interface BackendConfig extends PromptBuilderConfig {
   /** The session tools that run in every mode without asking the user. */
   harmlessSessionTools?: readonly string[];
   /**
-   * Other runtimes run the session tools in a separate program. A call that needs the user is repeated in this process.
+   * Repeats a call of a session tool in this process, if the call needs the user. Codex and Copilot run the session
+   * tools in a separate program, which cannot reach the user.
    */
   replaySessionTool?: (name: string, input: unknown, callbacks: SessionScopedToolCallbacks) => Promise<void>;
   /**
-   * Returns the tools of that program. Without this list the program builds its own, which delays the first message.
+   * Returns the session tools for the separate program of Codex and Copilot. Without this list, the program builds its
+   * own, which delays the first message.
    */
   listSessionTools?: () => object[];
   /** An MCP server with guides to the services that sources can connect to. */

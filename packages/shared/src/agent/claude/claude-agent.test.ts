@@ -13,7 +13,7 @@ import { addConnection, createTestAgent, historyAt, prepareFakeModel, readTurn }
 
 const provider = await prepareFakeModel();
 const other = await startFakeProvider();
-// The user may have set these variables for a command-line tool.
+// The agents must ignore these variables, which the user may have set for a command-line tool.
 vi.stubEnv('ANTHROPIC_BASE_URL', other.url);
 vi.stubEnv('ANTHROPIC_API_KEY', 'key-of-environment');
 afterAll(() => Promise.all([provider.close(), other.close()]));

@@ -108,8 +108,8 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   /**
-   * The runtime replaces special characters in tool names with "_", so two tools can have the same name. A hint that a
-   * tool only reads must then hold for both.
+   * The runtime replaces special characters in tool names with "_", so two tools can end up with the same name. Such a
+   * name counts as read-only only if both tools only read.
    */
   override async readToolHints(server: string, tool: string): Promise<ToolHints> {
     const servers = (await this.#turn?.run?.messages.mcpServerStatus()) ?? [];
@@ -118,7 +118,7 @@ export class ClaudeAgent extends BaseAgent {
       .filter(({ name }) => name.replace(/[^\w-]/g, '_') === tool)
       .map(({ annotations }) => annotations ?? {});
     return {
-      // The runtime reports `false` and a missing hint alike.
+      // The runtime does not distinguish `false` from a missing hint, so both become undefined.
       readOnlyHint: (hints.length > 0 && hints.every(({ readOnly }) => readOnly)) || undefined,
       destructiveHint: hints.some(({ destructive }) => destructive) || undefined,
     };
@@ -129,7 +129,10 @@ export class ClaudeAgent extends BaseAgent {
     return { connectionSlug, envOverrides };
   }
 
-  /** Returns true once after the preferences have changed. The running session keeps its system prompt. */
+  /**
+   * Returns true once after the preferences have changed, so that the user learns that this session still uses the old
+   * ones.
+   */
   #haveNewPreferences(): boolean {
     const isNews =
       !this.#hasToldOfPreferences && formatPreferencesForPrompt() !== this.promptBuilder.formatPreferences();
@@ -163,7 +166,7 @@ export class ClaudeAgent extends BaseAgent {
         const isResult = message.type === 'result';
         if (isResult && turn.stopReason) break;
         const error = getResultError(message);
-        // Handled below, because the SDK also throws it.
+        // A lost conversation is handled after the loop, because the SDK also throws this error.
         if (error !== null && isConversationLost({ error, stderr: '' })) continue;
         if (message.session_id) this.conversation.keepId(message.session_id);
         if (isResult) {

@@ -24,7 +24,7 @@ export interface RunRequest {
   onSilentServer?: (name: string) => void;
 }
 
-/** An interrupt usually takes a tenth of a second. */
+/** The time limit of an interrupt, which usually takes a tenth of a second. */
 const INTERRUPT_LIMIT_MS = 3000;
 
 export async function startClaudeRun(request: RunRequest): Promise<ClaudeRun> {
@@ -71,8 +71,8 @@ export class ClaudeRun {
           // be ended right after that.
           CLAUDE_CODE_EAGER_FLUSH: '1',
           MCP_TIMEOUT: String(SERVER_START_LIMIT_MS),
-          // Turns off usage reports, settings from remote servers, and the runtime's own titles, each of which is a
-          // request to the model.
+          // Turns off usage reports and settings from remote servers. Also turns off the runtime's own conversation
+          // titles, because each title costs a request to the model.
           CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
         },
         spawnClaudeCodeProcess: ({ args, cwd, env, signal }) =>
@@ -114,7 +114,7 @@ export class ClaudeRun {
   ): AsyncGenerator<SDKUserMessage> {
     await Promise.resolve(); // The SDK asks for the first message before the constructor has set `this.messages`.
     try {
-      // The result contains the account, so the runtime has read the secret by now.
+      // The runtime can return this result only after it has read the secret, because the result contains the account.
       await this.messages.initializationResult();
       this.#eraseSecret();
       if (Object.values(servers).some(({ type }) => type !== 'sdk')) {
@@ -176,8 +176,8 @@ function hasStreams(child: ChildProcess): child is ChildProcessWithoutNullStream
 }
 
 /**
- * Passes the secret to the runtime as its fourth open file, which has no name on the disk any more. In an environment
- * variable, every command of the model would inherit the secret. Windows cannot pass open files in this way.
+ * Passes the secret to the runtime as an open file whose name was already deleted from the disk. If the secret were in
+ * an environment variable, every command of the model would inherit it. Windows cannot pass open files in this way.
  */
 function handOver({ variable, fileVariable, value }: Secret): { env: Record<string, string>; file?: number } {
   if (process.platform === 'win32') return { env: { [variable]: value } };

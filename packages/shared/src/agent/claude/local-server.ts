@@ -9,7 +9,7 @@ export function startedAsTested(server: McpServerConfig): McpServerConfig {
   if (server.type !== 'stdio') return server;
   const { command, args = [], env = {}, cwd = '.' } = server;
   const withheld = BLOCKED_ENV_VARS.filter((name) => !Object.hasOwn(env, name));
-  // The command interpreter of Windows would parse the arguments again.
+  // No shell is used on Windows, because its command interpreter would parse the arguments again.
   if (process.platform === 'win32') {
     return { ...server, env: { ...Object.fromEntries(withheld.map((name) => [name, ''])), ...env } };
   }

@@ -3,8 +3,9 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import * as z from 'zod';
 
-// The Claude runtime stores a conversation in a folder that is named after the working folder, and searches only there.
-// If it gets the path of the file instead, it continues the conversation in a new file with the same id.
+// The Claude runtime stores a conversation in a folder that is named after the working folder. If it gets the id of a
+// conversation, it searches only that folder. If it gets the path of the conversation's file, it continues the
+// conversation in a new file with the same id.
 
 const CONVERSATION_ID = z.uuid();
 

@@ -46,12 +46,12 @@ test("in Explore, no program from a stranger's folder runs", async () => {
     ['git --help', false],
     ['npm --version', false],
     ['cd rust && cargo --version', true],
-    ['cd link/../../rust && cargo --version', true], // read as text, this path is outside the folder
+    ['cd link/../../rust && cargo --version', true], // `link` leads to "web/src", so this is the folder "rust"
     ['cd pinned && node --version', true],
     ['cd berry && yarn list', true],
     ['cd "$OLDPWD"; npm --version', true],
     ['cd web/src', false],
-    ['yarn --version', true], // the shell is still in that folder
+    ['yarn --version', true], // the shell is still in "web/src"
   ];
   const calls = commands.map(([command]) => ({ tool: { name: 'Bash', input: { command } } }));
   provider.use({ when: 'Look around', reply: [...calls, { text: 'Done' }] });

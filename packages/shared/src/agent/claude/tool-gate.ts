@@ -12,9 +12,8 @@ type Judge = (toolUseId: string, toolName: string, toolInput: unknown, cwd: stri
 const LONGEST_QUESTION = 2_000_000;
 
 /**
- * Judges every tool call before it runs. If the hook fails, the runtime continues without a decision and asks
- * `canUseTool`, as it also does for some sensitive files. `canUseTool` therefore allows only calls that the hook has
- * allowed.
+ * Judges every tool call in a hook before the call runs. The runtime also asks `canUseTool` about some sensitive files,
+ * and whenever the hook has failed. `canUseTool` therefore allows only calls that the hook has allowed.
  */
 export function createToolGate(
   judge: Judge,

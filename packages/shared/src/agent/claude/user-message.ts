@@ -50,8 +50,8 @@ function isReadableImage(mimeType: string): mimeType is 'image/jpeg' | 'image/pn
 }
 
 /**
- * Detects the type from the content. A resized image keeps the type of the original, and the API refuses an image whose
- * type is wrong.
+ * Detects the image type from the content, because `mimeType` is the type of the original image. A resized copy can
+ * have another type, and the API refuses an image with a wrong type.
  */
 function findEncoding(base64: string): 'image/png' | 'image/jpeg' | undefined {
   if (base64.startsWith('iVBORw0KGg')) return 'image/png';

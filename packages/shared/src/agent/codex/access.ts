@@ -48,7 +48,7 @@ export async function findCodexAccess(connectionSlug: string): Promise<CodexAcce
   }
   const apiKey = await getCredentialManager().getLlmApiKey(connectionSlug);
   if (apiKey) return { ...access, login: { type: 'apiKey', apiKey } };
-  // A server of the user's own may need no key.
+  // A server that the user has set up, for example on this computer, may need no key.
   if (baseUrl) return access;
   throw new ExplainedError(signInRequired(NO_KEY));
 }
@@ -64,7 +64,7 @@ export async function findChatGptLogin(connectionSlug: string, refusedToken?: st
 }
 
 export function readAccountId(idToken: string): string | undefined {
-  // Without an account id, only a new sign-in brings a usable token.
+  // Without an account id, the token cannot be used and the user must sign in again.
   return claimsSchema.safeParse(readClaims(idToken)).data?.[ACCOUNT_CLAIM].chatgpt_account_id;
 }
 

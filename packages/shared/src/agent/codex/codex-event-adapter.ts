@@ -25,7 +25,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
   /** A text that may be the turn's answer. Some models do not say whether it is. */
   #unsettledText: TextComplete | undefined;
 
-  /** `findCall` returns a call as the model made it, without the shell around a command. */
+  /** `findCall` returns a call as the model made it. Codex itself reports "bash -lc ls" for the command "ls". */
   constructor(findCall: (id: string) => ToolCall | undefined) {
     super('codex-event');
     this.#findCall = findCall;
@@ -85,8 +85,8 @@ export class CodexEventAdapter extends BaseEventAdapter {
   }
 
   /**
-   * Holds back a text until the next event if the model did not say whether it is the answer. It is not when a tool
-   * call follows.
+   * Holds back a text until the next event if the model did not say whether the text is its answer. If a tool call
+   * comes next, the text is not the answer.
    */
   #settleText(events: AgentEvent[]): AgentEvent[] {
     const [next] = events;

@@ -13,13 +13,13 @@ export interface GateOptions {
   cwd: string;
   judge: Conversation['judge'];
   /**
-   * Returns the full names of the MCP tools of all servers for which `isCalled` is true, and of the servers from
-   * earlier calls.
+   * Reads the tools of the servers for which `isCalled` is true. Returns the full names of all tools that were read so
+   * far, such as `mcp__my-source__search`.
    */
   listMcpTools(isCalled: (server: string) => boolean): Promise<string[]>;
   /**
-   * Called for a refused call. `call` is set when the hook has refused it, because Codex does not report such calls
-   * itself.
+   * Called for a refused call. `call` is set if the hook has refused it. Codex does not report such a call, so the
+   * receiver must show it.
    */
   onRefusal(refusal: { threadId: string; id: string; reason: string; call?: ToolCall }): void;
 }
@@ -113,7 +113,7 @@ export class CodexGate {
 
   async #translate({ name, input }: ToolCall): Promise<ToolCall> {
     if (name === 'apply_patch') return toPatchCall(input.command, this.#options.cwd);
-    // Tools for sub-agents usually have a namespace before their name.
+    // Most tools for sub-agents have a namespace before their name, such as "multi_agent_v1". It is removed here.
     if (!name.startsWith('mcp__')) return { name: name.replace(/^multi_agent_v\d/, ''), input };
     // In the hook's input, "_" replaces every special character in the names of servers and tools.
     const inHook = (known: string) => known.replace(/\W/g, '_');
@@ -137,8 +137,8 @@ export class CodexGate {
     if (name !== 'Bash' || !named) return NOT_JUDGED;
     const folder = followLinks(named) ?? named; // a link may lead out of the working folder
     if (folder === cwd) return null;
-    // The user's "yes" covers the whole working folder. A call that ran without a question may depend on files in its
-    // folder, so it is judged again.
+    // A command that the user has allowed may run in any folder below the working folder. A command that was allowed
+    // without a question is judged again for the actual folder, because its effect can depend on the files there.
     if (pathStartsWith(folder, cwd)) return wasAsked ? null : this.#objectTo(call, folder);
     return this.#objectTo({
       name,
@@ -149,7 +149,8 @@ export class CodexGate {
   async #checkFiles({ call }: Passed, item: Item | undefined): Promise<string | null> {
     if (item?.type !== 'fileChange') return NOT_JUDGED;
     const actual = { name: 'Edit', input: { changes: item.changes } };
-    // Codex also recognises a patch inside a shell command.
+    // Codex applies a patch that it finds inside a shell command. The hook has judged only the command, so the patch is
+    // judged here.
     if (call.name === 'Bash') return this.#objectTo(actual);
     const judged = writeTargets(call).map((path) => resolve(String(path)));
     return writeTargets(actual).every((path) => judged.includes(String(path))) ? null : NOT_JUDGED;
@@ -168,7 +169,8 @@ export class CodexGate {
       const name = `mcp__${item.server}__${item.tool}`;
       const isApproved = await this.#approve(threadId, item.id, async (passed) => {
         if (passed.call.name === name) return null;
-        // Codex shortens long names, and adds numbers to names that would be equal.
+        // The hook may have judged the call under another name, because Codex shortens long names and adds numbers to
+        // equal ones.
         const reason = await this.#objectTo({ name, input: item.arguments });
         if (reason === null) passed.call = { name, input: item.arguments };
         return reason;

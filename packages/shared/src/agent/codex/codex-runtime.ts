@@ -35,14 +35,23 @@ interface CodexTurn {
    * reports the token count afterwards.
    */
   resultStored?: Deferred;
-  /** Explains the failure better than the error with which Codex then ends the turn. */
+  /**
+   * The reason why Codex could not get a new token. It explains the failure better than the error with which Codex then
+   * ends the turn.
+   */
   signInFailure?: unknown;
 }
 
-/** Sent with every resume too, because Codex would otherwise use a policy that does not ask. */
+/**
+ * Makes Codex ask before it runs a call. This is also sent when a conversation is resumed, because Codex would
+ * otherwise use a policy that does not ask.
+ */
 const POLICY = { approvalPolicy: 'untrusted', approvalsReviewer: 'user', sandbox: 'danger-full-access' };
 
-/** Limited, because another call of the same round can take a long time. */
+/**
+ * How long an interrupt waits for `resultStored`. Without a limit, another tool call that takes long would delay the
+ * interrupt.
+ */
 const STORING_LIMIT_MS = 1000;
 
 export class CodexRuntime implements Runtime {
@@ -59,7 +68,10 @@ export class CodexRuntime implements Runtime {
   #accessToken: string | undefined;
   #threadId = '';
   #countedTokens = 0;
-  /** The tools of each server, read at its first call. Codex could list them only by starting all servers again. */
+  /**
+   * The tools of each server. The application reads them itself at the first call of a server, because Codex would have
+   * to start all servers again to list them.
+   */
   readonly #tools = new Map<string, { name: string; annotations?: ToolHints }[]>();
   #turn: CodexTurn | undefined;
   #isKilled = false;
@@ -121,7 +133,8 @@ export class CodexRuntime implements Runtime {
     const turn = this.#turn;
     const turnId = turn && (await Promise.race([turn.id.promise, turn.end.promise]));
     if (!turnId) return;
-    // Waits until the latest result is stored. Otherwise the model would read later that its plan was never submitted.
+    // Waits until Codex has stored the latest tool result. Without that result, the model would later believe, for
+    // example, that it never submitted its plan.
     await Promise.race([turn.resultStored?.promise, sleep(STORING_LIMIT_MS)]);
     await this.#request('turn/interrupt', { threadId: this.#threadId, turnId });
     await turn.end.promise;
@@ -163,7 +176,8 @@ export class CodexRuntime implements Runtime {
   async kill(): Promise<void> {
     this.#isKilled = true;
     this.#client?.kill();
-    // Also deleted here, because the application may exit before it notices the end of the process.
+    // The private folder is deleted here too, because the application may exit before it notices the end of the
+    // process.
     if (this.#privateFolder) removePrivate(this.#privateFolder);
     await this.#client?.ended;
   }
@@ -236,7 +250,7 @@ export class CodexRuntime implements Runtime {
     turn.adapter.adapt(notice).forEach(turn.tell);
     if (notice.method === 'turn/started') turn.id.resolve(notice.turn.id);
     if (notice.method !== 'turn/completed') return;
-    // Codex has already reported this error, like the errors from which it recovered. Only this one is final.
+    // Codex reports every error, even one from which it then recovers. Only the error of a completed turn is final.
     const { status, error } = notice.turn;
     if (status !== 'failed') return turn.end.resolve();
     turn.end.reject(turn.signInFailure ?? toFailure(error ?? { message: 'An error occurred' }));

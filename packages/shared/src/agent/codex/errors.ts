@@ -78,7 +78,7 @@ export function toFailure({ message: said, codexErrorInfo: info }: TurnError): E
   const told = typeof info === 'object' && info ? Object.values(info)[0]?.httpStatusCode : undefined;
   // For a response with status 400, Codex reports only the body.
   const status = told ?? (message === said ? Number(/\bstatus:? (\d{3})\b/.exec(said)?.[1]) : 400);
-  // The address is removed, because it can contain any word.
+  // The address is removed from the message, because words in the address could lead to a wrong explanation.
   if (status >= 400)
     return explain(explainAnswer({ status, message: message.replace(/, url: .*$/s, '') }, OWN_EXPLANATIONS));
   const isCutOff = /^stream disconnected\b/.test(said);

@@ -53,7 +53,9 @@ const UNWANTED_FEATURES = [
   'tool_suggest',
 ];
 
-/** Writes the configuration without secrets. Keys and the sources' servers are sent through the pipe. */
+/**
+ * Writes Codex's configuration without secrets. Codex gets keys and the sources' servers through its standard input.
+ */
 export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login }: CodexAccess): Promise<void> {
   const { stringify } = await import('smol-toml');
   const config = {
@@ -69,7 +71,8 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
         stream_max_retries: 2,
       },
     },
-    // Otherwise the first thread marks the project as trusted, and Codex uses the project's configuration.
+    // Without this setting, the first thread would mark the project as trusted, and Codex would use the project's
+    // configuration.
     projects: Object.fromEntries(withParents(cwd).map((folder) => [folder, { trust_level: 'untrusted' }])),
     shell_environment_policy: { exclude: ['ZORVA_GATE_*'] },
     features: Object.fromEntries(UNWANTED_FEATURES.map((name) => [name, false])),
@@ -84,11 +87,12 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
 export function writeHook(home: string, gate: { url: string; token: string }): Record<string, string> {
   const hasCurl = process.platform !== 'win32' && existsSync(CURL);
   const script = join(home, hasCurl ? 'hook.sh' : 'hook.cjs');
-  // Node and not bun, because bun would run files that the project's bunfig.toml names.
+  // The script runs in Node instead of bun, because bun would run files that the project's bunfig.toml names.
   const command = [hasCurl ? '/bin/sh' : process.execPath, script].map(quoteForShell).join(' ');
   const hook = {
     type: 'command',
-    // The hook does not use TLS. Reading a company's certificates would double Node's start time.
+    // Without this setting, Node would read a company's certificates and take twice as long to start. The hook does not
+    // need them, because it does not use TLS.
     command: `/usr/bin/env NODE_EXTRA_CA_CERTS= ${command}`,
     commandWindows: `& ${command}`,
     timeout: LONGEST_QUESTION,
@@ -105,7 +109,7 @@ export function toHookOutput(verdict: Verdict): object {
   return { hookSpecificOutput: { hookEventName: 'PreToolUse', ...decision } };
 }
 
-/** Marks the hook as trusted, because Codex skips other hooks without a message. */
+/** Marks the hook as trusted, because Codex skips every other hook without reporting it. */
 export async function trustHook(client: AppServerClient, home: string): Promise<void> {
   const find = async () => {
     const { data } = hookListSchema.parse(await client.request('hooks/list', { cwds: [home] }));

@@ -5,7 +5,10 @@ import { findCodexAccess, type CodexAccess } from './access.ts';
 import { CodexRuntime } from './codex-runtime.ts';
 import { parseCodexError } from './errors.ts';
 
-/** Model ids that older versions have stored, with the short names of the current models. */
+/**
+ * Model ids that older versions of this application have stored. Each is replaced by the current model with the given
+ * short name.
+ */
 const LEGACY_MODELS = new Map([
   ['codex', 'Codex'],
   ['codex-mini', 'Codex Mini'],

@@ -44,7 +44,7 @@ export const codexSignIn: RuntimeSignIn = {
     const work = async (server: SignInServer) => {
       if (!(await server.refresh())) return null;
       const renewed = server.readTokens();
-      // Codex does not report that the provider cannot be reached.
+      // An unchanged token means that the provider could not be reached. Codex does not report that itself.
       if (renewed.accessToken === access_token) throw new Error('The provider cannot be asked now');
       return renewed;
     };

@@ -39,8 +39,9 @@ export class CopilotEventAdapter extends BaseEventAdapter {
   }
 
   /**
-   * The model will continue when a background task has ended: a sub-agent, or a command that took longer than its call
-   * waits. Commands that were started as "async" do not count, because they can be servers.
+   * True if the model will continue by itself when a background task ends. Such a task is a sub-agent, or a command
+   * that took longer than its call waits. Commands that were started as "async" do not count, because they can be
+   * servers that never end.
    */
   get isModelWaiting(): boolean {
     return [...this.#background.values()].some((toolUseId) => this.toolCalls.get(toolUseId)?.input.mode !== 'async');

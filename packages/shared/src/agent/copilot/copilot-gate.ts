@@ -42,8 +42,8 @@ export function createGate(
   const running = new Map<string, string>();
 
   /**
-   * In the hook's input, an MCP tool is named "<server>-<tool>". Both parts can contain hyphens, so the runtime's list
-   * is needed.
+   * Translates a call from the hook's input. An MCP tool has the name "<server>-<tool>" there. Both parts can contain
+   * hyphens, so the runtime's list of tools is needed to separate them.
    */
   async function translate({ toolName, toolArgs }: CopilotCall, cwd: string): Promise<ToolCall> {
     const list = toolName.includes('-') ? await getSession()?.rpc.tools.getCurrentMetadata() : undefined;

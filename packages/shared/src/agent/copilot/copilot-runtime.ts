@@ -18,12 +18,15 @@ import { whileAlive } from './while-alive.ts';
 
 const log = createLogger('copilot');
 
-/** Reads the hints too, which are missing in the SDK's types. */
+/** This schema also reads the tools' hints, which are missing in the SDK's types. */
 const toolListSchema = z.object({ tools: z.array(z.object({ name: z.string(), annotations: toolHintsSchema })) });
 
 const LAST_CHANCE_MS = 1000;
 
-/** The runtime writes longer results to a file before our hook gets them. They would also be too long to summarize. */
+/**
+ * The runtime writes longer tool results to a file before our hook can summarize them. They would be too long for a
+ * summary anyway.
+ */
 const MAX_RESULT_BYTES = 400_000;
 
 export class CopilotRuntime implements Runtime {
@@ -100,7 +103,8 @@ export class CopilotRuntime implements Runtime {
         }),
         tools: ['*'],
       })),
-      // A source can have the name of a built-in server, which it then replaces.
+      // A source can have the same name as a built-in server. The source's server then replaces the built-in one, so
+      // this name must not be disabled.
       disabledMcpServers: LOCKED.disabledMcpServers.filter((name) => !(name in servers)),
       largeOutput: { maxSizeBytes: MAX_RESULT_BYTES, outputDirectory: this.#place.home },
     };
@@ -188,9 +192,9 @@ export class CopilotRuntime implements Runtime {
   }
 
   /**
-   * Lets the turn start without the servers that do not respond. The runtime would wait a minute for them and offer no
-   * tools until then. It stops waiting when the server's process has ended twice, because it restarts the process once.
-   * If the processes cannot be ended, this turn has no tools.
+   * Lets the turn start without the tool servers that do not respond. Otherwise the runtime waits a minute for them,
+   * and the model has no tools until then. The runtime restarts a server's process once, and stops waiting when the
+   * process has ended a second time. If the processes cannot be ended, the model has no tools in this turn.
    */
   async #leaveSilentServers(isWaiting: () => boolean): Promise<void> {
     const { mcp } = this.#requireSession().rpc;
@@ -226,8 +230,8 @@ export class CopilotRuntime implements Runtime {
     this.#isListening = true;
     const unsubscribe = this.#requireSession().on((event) => {
       this.#gate?.hear(event);
-      // Reports the events in order, because a command's output must not arrive before the event that the command runs
-      // in the background.
+      // Reports the events in order. The output of a background command must not arrive before the event that moves the
+      // command to the background.
       for (const told of adapter.adapt(event))
         this.#allTold = this.#allTold.then(async () => {
           tell(told.type === 'shell_backgrounded' ? await this.#describeShell(told) : told);
@@ -251,8 +255,8 @@ export class CopilotRuntime implements Runtime {
   }
 
   /**
-   * Adds the file with the output of a detached command. Replaces the command's number by the call's id, because each
-   * session counts from 0.
+   * Adds the path of the file that contains a detached command's output. Replaces the shell's number with the id of the
+   * call, because every session counts its shells from 0 and the numbers would repeat.
    */
   async #describeShell(event: Extract<AgentEvent, { type: 'shell_backgrounded' }>): Promise<AgentEvent> {
     const list = await this.#session?.rpc.tasks.list().catch(() => undefined);
@@ -296,7 +300,7 @@ export class CopilotRuntime implements Runtime {
   }
 
   async #whileAlive<Value>(work: (client: CopilotClient) => Promise<Value>): Promise<Value> {
-    // The SDK would start a stopped client again.
+    // Without this check, the SDK would restart a client that was stopped.
     if (!this.#client || this.#isKilled) throw connectionLost('Copilot');
     return whileAlive(this.#client, this.#life, work(this.#client));
   }

@@ -52,7 +52,7 @@ async function signIn(client: CopilotClient, open: Person['open']) {
   let step = await login.advance({ flowId });
   while (step.kind !== 'completed' && step.kind !== 'error') step = await login.advance({ flowId });
   if (step.kind === 'error') throw new Error(step.message);
-  // The list may also contain the account of GitHub's own command-line tool.
+  // Takes only the account of this sign-in. The list may also contain the account of GitHub's own command-line tool.
   const users = await client.rpc.account.getAllUsers();
   const accessToken = users.find(({ authInfo }) => authInfo.type === 'user')?.token;
   if (!accessToken) throw new Error(`Copilot has kept no token: ${step.result.status}`);

@@ -68,9 +68,9 @@ function readRange(range: unknown): { offset?: number; limit?: number } {
 }
 
 /**
- * Returns arguments that make the runtime write or search exactly the files that were judged, and that detach a
- * background command, so that its output goes to a file and it outlives the runtime. Returns undefined if nothing has to
- * change.
+ * Returns the changed arguments of a call, or undefined if nothing has to change. The runtime must write or search
+ * exactly the files that were judged. A background command is detached, so that it outlives the runtime and its output
+ * goes to a file.
  */
 export function pinArguments(toolArgs: unknown, { name, input }: ToolCall, judged = input): object | undefined {
   if (shellOf(name) && input.mode === 'async') return { ...input, detach: true };

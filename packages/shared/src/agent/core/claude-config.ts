@@ -49,7 +49,8 @@ async function repairConfig(home: string): Promise<void> {
 }
 
 /**
- * Copies the damaged file and its backups, because the tool soon overwrites the backups with copies of the new file.
+ * Copies the damaged file and its backups, because the user's command-line tool soon overwrites the backups with copies
+ * of the new file.
  */
 function saveCopies(home: string): string {
   const folder = join(ensureLegacyConfigDir(), 'claude-config-saved', String(Date.now()));

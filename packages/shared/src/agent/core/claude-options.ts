@@ -24,7 +24,7 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
   return {
     executable: findBun(),
     executableArgs: [
-      // Empty files, because bun would otherwise read the project's own ones.
+      // Names empty files, because bun would otherwise read the project's own ones.
       `--env-file=${nothing}`,
       `--config=${nothing}`,
       `--tsconfig-override=${nothing}`, // the project's `paths` could replace the runtime's own modules
@@ -38,7 +38,8 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
       ...safeGitEnvironment(),
       // With tool search, the model does not see most tools until it searches for them.
       ENABLE_TOOL_SEARCH: 'false',
-      // This memory is kept per folder. The user's preferences, which apply everywhere, are used instead.
+      // The runtime's own memory is kept per folder. The model gets the user's preferences instead, which apply
+      // everywhere.
       CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1',
       // Turns off the built-in skill for repeated work, because the tools that it needs are not offered.
       CLAUDE_CODE_DISABLE_CRON: '1',
@@ -63,7 +64,7 @@ function writeSettings(settings: Settings): string {
   return file;
 }
 
-/** Returns the path of bun's program. It has this name on every platform. */
+/** Returns the path of bun's program, which is named "bun.exe" on every platform. */
 function findBun(): string {
   return join(dirname(createRequire(import.meta.url).resolve('bun/package.json')), 'bin', 'bun.exe');
 }

@@ -32,7 +32,8 @@ export function validateConfigWrite(call: ToolCall, workspaceRoot: string, cwd: 
 }
 
 /**
- * A patch contains the whole new text only when it adds a file. A patch that updates a configuration file is refused.
+ * Only a patch that adds a file contains the whole new text. A patch that updates a configuration file is refused,
+ * because its result cannot be checked.
  */
 function objectToChange({ path, kind, diff }: FileChange, workspaceRoot: string, cwd: string): string | null {
   const file = resolve(cwd, kind.move_path ?? path);
@@ -49,7 +50,7 @@ function objectToWrite(call: ToolCall, file: string, workspaceRoot: string): str
   const before = readText(file);
   const after = applyCall(call, before);
   if (after === null) return `Cannot check this change to ${displayFile}. Use Write with the whole \`content\`.`;
-  // The edit's old text is not in the file. The tool reports that itself.
+  // If the old text of the edit is not in the file, the tool itself reports that.
   if (call.name !== 'Write' && after === before) return null;
 
   const result = validateConfigFileContent(configFile, after);
@@ -72,7 +73,7 @@ function applyCall({ name, input }: ToolCall, text: string): string | null {
   const edits = editsSchema.safeParse(name === 'MultiEdit' ? input.edits : [input]).data;
   if (!edits) return null;
   return edits.reduce(
-    // A function, because `replace` would expand "$&" in a string.
+    // The replacement is a function, because `replace` would expand "$&" in a string.
     (edited, { old_string, new_string, replace_all }) =>
       replace_all ? edited.replaceAll(old_string, () => new_string) : edited.replace(old_string, () => new_string),
     text,
@@ -80,8 +81,8 @@ function applyCall({ name, input }: ToolCall, text: string): string | null {
 }
 
 /**
- * Returns the text with the line ends that the tools show the model. A missing file counts as empty, because an edit
- * with an empty old text creates it.
+ * Returns the file's text with "\n" as line ends, as the file tools show it to the model. Returns an empty text for a
+ * missing file, because an edit can create the file.
  */
 function readText(file: string): string {
   try {

@@ -15,7 +15,7 @@ test.each<[string, LlmConnection['providerType'], LlmConnection['authType'], str
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
   const credentials = getCredentialManager();
   addLlmConnection({ slug: 'one', name: 'One', providerType, authType, baseUrl, createdAt: 1 });
-  // Earlier versions stored a credential without its server.
+  // Stores the credential as earlier versions did, without the address of its server.
   await (authType === 'oauth'
     ? credentials.setLlmOAuth('one', { accessToken: 'secret' })
     : credentials.setLlmApiKey('one', 'secret'));

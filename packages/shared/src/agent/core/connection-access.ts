@@ -28,8 +28,8 @@ const OAUTH_TOKEN = {
 } as const;
 
 /**
- * The runtime obeys these variables. The user may have set them for a command-line tool that uses another account or
- * provider.
+ * Variables that the runtime must not inherit, because it would use them instead of the connection. The user may have
+ * set them for a command-line tool with another account or provider.
  */
 const OTHER_ACCESS = [
   'ANTHROPIC_API_KEY',
@@ -76,6 +76,6 @@ async function findSecret(connection: LlmConnection): Promise<Secret | null> {
     return accessToken ? { ...OAUTH_TOKEN, value: accessToken } : null;
   }
   const key = await getCredentialManager().getLlmApiKey(slug);
-  // A server of the user's own may need no key.
+  // A server that the user has set up, for example on this computer, may need no key.
   return key || baseUrl ? { ...API_KEY, value: key ?? NO_KEY } : null;
 }

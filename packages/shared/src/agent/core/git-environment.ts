@@ -3,15 +3,15 @@
  * programs, and a runtime calls git by itself before any permission check.
  */
 const SETTINGS = {
-  // A clone can contain a second repository among its ordinary files.
+  // Makes git ignore a second repository that a clone can contain among its ordinary files.
   'safe.bareRepository': 'explicit',
-  // Keeps git from starting this program, which only makes git faster.
+  // Keeps git from starting the file monitor that a repository names. The monitor only makes git faster.
   'core.fsmonitor': 'false',
 };
 
 /**
- * Returns variables for the environment of an agent runtime. Git settings that the user has there are kept, and ours
- * come after them.
+ * Returns the settings above as environment variables for an agent runtime. They come after the git settings that `env`
+ * already contains, so that those are kept.
  */
 export function safeGitEnvironment(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
   let count = /^\d+$/.test(env.GIT_CONFIG_COUNT ?? '') ? Number(env.GIT_CONFIG_COUNT) : 0;

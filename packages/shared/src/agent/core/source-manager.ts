@@ -20,7 +20,10 @@ export class SourceManager {
   /** Sources that were already introduced to the model. */
   readonly #knownSlugs = new Set<string>();
 
-  /** The server names are slugs of sources. Without `intendedSlugs`, the active sources count as intended. */
+  /**
+   * Each server has the slug of its source as its name. `intendedSlugs` are the sources that the user has switched on.
+   * If it is absent, the sources of the given servers count as switched on.
+   */
   updateActiveState(mcpServerNames: string[], apiServerNames: string[], intendedSlugs?: string[]): void {
     this.#activeSlugs = new Set([...mcpServerNames, ...apiServerNames]);
     this.#intendedSlugs = new Set(intendedSlugs ?? this.#activeSlugs);

@@ -13,7 +13,7 @@ export interface ToolInputContext {
   skillSlugs?: string[];
   /** The runtime's current folder. Relative paths start there. */
   cwd: string;
-  /** In Explore mode, searches by the runtime's own tool skip the files with a project's keys. */
+  /** Set in Explore mode, in which searches must skip the files that contain a project's keys. */
   isExplore?: boolean;
 }
 
@@ -32,10 +32,10 @@ export function prepareToolInput(toolName: string, toolInput: unknown, context: 
   if (reason) return { kind: 'refuse', reason };
   const searched = context.isExplore ? leaveOutProjectKeys({ name, input: expanded }, context.cwd) : expanded;
   const updatedInput = stripToolMetadata(searched);
+  // The functions above return the same object when they have nothing to change, so this comparison shows whether the
+  // input has changed.
   return updatedInput === input ? { kind: 'ready' } : { kind: 'ready', updatedInput };
 }
-
-// Each step returns the same object when it changes nothing.
 
 const FILE_PATH_TOOLS = ['Read', 'Write', 'Edit', 'MultiEdit', 'Glob', 'Grep', 'NotebookEdit'];
 const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];

@@ -116,7 +116,7 @@ export class ToolJudge {
     for (const requestId of this.#questions.keys()) this.answer(requestId, false);
   }
 
-  /** Returns undefined when the server gives no hints. The tool's name then decides. */
+  /** Returns undefined when the server gives no hints. The tool is then judged by its name. */
   async #findHints(toolName: string): Promise<ToolHints | undefined> {
     const { server, tool } = parseMcpName(toolName) ?? {};
     if (!server || !tool || !findToolSource(toolName, this.#parts.sourceManager.getActiveSlugs())) return undefined;

@@ -46,7 +46,7 @@ export async function runErrorDiagnostics(run: FailedRun): Promise<TypedError> {
   const localCause = findLocalCause(run, text);
   if (localCause) return toTypedError(localCause, run, []);
   const { detail, problem } = await checkConnection(connectionSlug);
-  // Only a hint, because the runtime may have recovered from this response.
+  // The latest failed response is shown only as a detail, because the runtime may have recovered from it.
   const answers = apiError ? [`API error: ${apiError.status} - ${apiError.message}`] : [];
   return toTypedError(problem ?? findRefusal(apiError) ?? AGENT_STOPPED, run, [...answers, detail]);
 }
@@ -57,7 +57,7 @@ const AGENT_STOPPED: Finding = {
   message: 'エージェントのプログラムが予期せず終了しました。しばらくしてから、もう一度お試しください。',
 };
 
-/** Explains the latest failed response if a failure of its kind can end a run. */
+/** Explains the latest failed response if its status can end a run. Otherwise returns undefined. */
 function findRefusal(apiError: LastApiError | null): Finding | undefined {
   if (!apiError || !([401, 402, 429].includes(apiError.status) || apiError.status >= 500)) return undefined;
   return mapSDKErrorToTypedError({ code: 'unknown', text: String(apiError.status), apiError });

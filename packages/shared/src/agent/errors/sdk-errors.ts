@@ -8,15 +8,15 @@ import { withoutSecrets } from '../../utils/index.ts';
 /** A failed request to the model's provider, as a message of the Claude runtime reports it. */
 export interface SDKErrorReport {
   /**
-   * The field `error` of an assistant message. Some failures have no code. Then only the result message contains
-   * `is_error`.
+   * The field `error` of the assistant message that reports the failure. Absent for a failure that only the result
+   * message reports.
    */
   code?: SDKAssistantMessageError;
-  /** The text of that message. */
+  /** The text of the message that reports the failure. */
   text: string;
   /**
-   * The latest failed response in the same run. The runtime's text is often the same for different failures, and
-   * sometimes wrong.
+   * The latest failed response in the same run. It explains the failure better than the runtime's text, which is often
+   * the same for different failures, and sometimes wrong.
    */
   apiError: LastApiError | null;
 }
@@ -39,8 +39,8 @@ export function mapSDKErrorToTypedError({ code: sdkCode, text, apiError }: SDKEr
 }
 
 /**
- * Checks whether the response belongs to this failure. The runtime recovers from some failures, and others concern only
- * a sub-agent.
+ * Checks whether the latest failed response explains this failure. The response can also belong to an earlier failure
+ * from which the runtime has recovered, or to a sub-agent.
  */
 function isAbout({ status }: LastApiError, sdkCode: SDKErrorReport['code'], text: string): boolean {
   if (sdkCode === 'unknown') return text.includes(String(status));
@@ -49,8 +49,8 @@ function isAbout({ status }: LastApiError, sdkCode: SDKErrorReport['code'], text
 }
 
 /**
- * The errors that a provider can find in the request itself. Others are ignored here, because the text may contain
- * their words.
+ * These errors may be recognised by the words of a response. All others are recognised by its status, because a
+ * response can contain their words by chance.
  */
 const REQUEST_ERRORS: ErrorCode[] = [
   'billing_error',
@@ -95,7 +95,7 @@ function messageOf({ status, statusText, message }: LastApiError): string {
 
 /** Failures for which the runtime has its own text. These entries add a title or an explanation. */
 const SPECIAL_FAILURES: [RegExp, Pick<TypedError, 'code' | 'title'> & { message?: string }][] = [
-  // The runtime's text contains the time at which the limit ends.
+  // This entry has no `message`, so the user sees the runtime's text, which says when the limit ends.
   [/\blimit · resets\b/, { code: 'rate_limited', title: '利用上限に達しました' }],
   [
     /^prompt is too long/i,

@@ -49,7 +49,7 @@ async function strip(pieces: Uint8Array[]) {
     }),
   );
   const answer = await new Response(stripped).text();
-  // The runtime ignores comments.
+  // Removes the keep-alive comments, because the runtime ignores them too.
   return { answer: answer.replaceAll(/^:\n\n/gm, ''), labels };
 }
 

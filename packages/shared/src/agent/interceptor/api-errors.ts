@@ -15,7 +15,7 @@ export interface LastApiError {
 
 const ERROR_FILE = join(LEGACY_CONFIG_DIR, 'api-error.json');
 const MAX_ERROR_AGE_MS = 5 * 60_000;
-/** A gateway may respond with a whole HTML page. */
+/** Longer messages are cut, because a gateway may respond with a whole HTML page. */
 const MAX_MESSAGE_LENGTH = 1000;
 
 /** Returns the latest error of one run of the runtime, if it is less than five minutes old. */

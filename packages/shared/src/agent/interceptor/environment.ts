@@ -12,7 +12,7 @@ export function interceptorEnv(run: { runId: string; sessionDir?: string }): Rec
   return { ZORVA_RUN_ID: run.runId, ZORVA_SESSION_DIR: run.sessionDir ?? '' };
 }
 
-/** Reads these variables in the runtime's process. */
+/** Reads the variables that `interceptorEnv` returns. Called in the runtime's process. */
 export function runOf(env: NodeJS.ProcessEnv): InterceptedRun {
   return {
     // Read for each request, because the runtime can change the address according to its own settings.

@@ -18,9 +18,9 @@ const labelSchemas = {
 };
 
 /**
- * Adds the labels to the input schemas of the tools in a request. Without `isRich`, only tools of MCP servers get them.
- * They come first, so that the model writes them first. Their text never changes, so that the provider's prompt cache
- * stays valid.
+ * Adds the labels to the input schemas of the tools in a request. Without `isRich`, only tools of MCP servers get
+ * labels. The labels are the first fields of a schema, so that the model writes them first. Their description never
+ * changes, so that the provider's prompt cache stays valid.
  */
 export function addMetadataToAllTools(request: Fields, isRich: boolean): void {
   for (const { name, input_schema: schema } of fieldsIn(request.tools)) {

@@ -6,9 +6,9 @@ import { isDebugEnabled } from '../../utils/index.ts';
 const MAX_LOG_BYTES = 1_000_000;
 
 /**
- * Writes a line to the debug log, if that is enabled. This log has its own file, because the user sees the runtime's
- * error output. It contains only numbers and names, no headers, messages or error texts, unless a developer has enabled
- * the logging of requests.
+ * Writes a line to the debug log, if that is enabled. The log is a separate file, because the user would see lines on
+ * the runtime's error stream. It contains only numbers and names, no headers, messages or error texts, unless a
+ * developer has enabled the logging of requests.
  */
 export function debugLog(text: string): void {
   if (!isDebugEnabled()) return;

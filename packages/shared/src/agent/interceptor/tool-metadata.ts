@@ -11,8 +11,8 @@ export interface ToolMetadata {
 }
 
 /**
- * Stores the labels of a session's tool calls by the calls' ids, in a file of the session's folder. The runtime's
- * process writes them before the runtime receives the call.
+ * Stores the labels of a session's tool calls in a file in the session's folder, by the ids of the calls. A label is
+ * stored before the runtime receives the call, so it can be read as soon as the runtime reports the call.
  */
 export const toolMetadataStore = {
   get(toolUseId: string, sessionDir?: string): ToolMetadata | undefined {

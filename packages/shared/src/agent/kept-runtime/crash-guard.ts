@@ -5,9 +5,9 @@ import { createLogger } from '../../utils/index.ts';
 const log = createLogger('agent');
 
 /**
- * Ends the model's detached commands when the application crashes. The runtime and its tool servers end by themselves
- * then. A shell waits until the pipe from this process closes, and is then replaced by a program that ends all
- * processes with the runtime's mark. The shell has this mark too, so it ends with the runtime.
+ * Ends the model's detached commands when the application crashes. The runtime and its tool servers end by themselves.
+ * A shell waits until the pipe from this process closes. It is then replaced by a program that ends all processes with
+ * the runtime's mark. The shell has this mark too, so it also ends when the runtime is ended.
  */
 export function guardAgainstCrash(mark: Record<string, string>): void {
   if (process.platform === 'win32') return; // on Windows, processes cannot be found by their mark

@@ -33,7 +33,7 @@ interface KeptRuntimeTurn extends TurnRequest {
   stopped?: Promise<void>;
 }
 
-/** An interrupt usually takes a tenth of a second. */
+/** The time limit of an interrupt, which usually takes a tenth of a second. */
 const INTERRUPT_LIMIT_MS = 3000;
 const HINTS_LIMIT_MS = 20_000;
 const STOPPED: Verdict = { kind: 'refuse', reason: 'The user has stopped you' };
@@ -213,7 +213,8 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     const { server, tool = '' } = parseMcpName(result.toolName ?? '') ?? {};
     if (!result.isError)
       return server === 'session' ? this.handleSessionMcpToolCompletion(tool, result.input) : undefined;
-    // Copilot reports a call of a missing tool under the name that the tool would have.
+    // The model may have called a tool of a source that is not active. Copilot reports such a call with the name that
+    // the tool would have, so the source can be found by that name.
     const sourceSlug = this.getAllSources()
       .map(({ config }) => config.slug)
       .filter(
@@ -250,7 +251,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   }
 
   async #ask(query: LlmQuery, signal?: AbortSignal): Promise<{ text: string; model: string }> {
-    // Copilot offers models of several providers, but Codex has no Claude models.
+    // Codex has no Claude models, so the small model replaces them. Copilot offers models of several providers.
     const isForeign = this.#kind.provider === 'openai' && getModelProvider(query.model ?? '') === 'anthropic';
     const model = this.#resolveModel((!isForeign && query.model) || this.config.miniModel || this.getModel());
     const ending = AbortSignal.any([this.#life.signal, ...(signal ? [signal] : [])]);

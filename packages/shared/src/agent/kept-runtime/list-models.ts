@@ -3,7 +3,7 @@ import type { ListedModel, RuntimeKind } from './types.ts';
 import { within } from './waiting.ts';
 
 export interface ListingLimits {
-  /** The time limit for the start, and again for the list. */
+  /** The time limit of each of the two steps: to start the runtime, and to list its models. */
   limitMs: number;
   slowStart: string;
   slowList: string;

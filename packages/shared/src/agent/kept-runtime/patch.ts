@@ -62,8 +62,8 @@ export function readChangedFiles(report: string): ChangedFile[] {
 }
 
 /**
- * Removes the empty line after the last line break. The last hunk includes it if fewer than three lines of context
- * follow the last change.
+ * Removes the empty line that Copilot reports at the end of a file. The last hunk contains it only if fewer than three
+ * lines of context follow the last change.
  */
 function withoutEmptyEnd(hunks: string): string {
   const lines = hunks.split('\n');

@@ -38,7 +38,10 @@ interface Kept {
   conversationId?: string;
 }
 
-/** An idle runtime uses hundreds of megabytes of memory, and restarts in about a second. */
+/**
+ * An idle runtime is ended after this time, because it uses hundreds of megabytes of memory. A new start takes about a
+ * second.
+ */
 const IDLE_LIMIT_MS = 10 * 60_000;
 
 /** Keeps a session's runtime running between turns. Starts a new one if it has ended or its settings have changed. */
@@ -125,8 +128,8 @@ export class RuntimeKeeper<Access> {
       judge: (call, where = cwd) => judge(call, where),
       shorten,
       onSilentServer(name) {
-        // The next turn's settings will not contain this server. They are adjusted here, so that the runtime does not
-        // restart because of that.
+        // Also removes the server from the stored settings. The next turn's settings will not contain it, and the
+        // runtime is restarted whenever the settings differ.
         const { [name]: _, ...servers } = tools.servers;
         tools.servers = servers;
         kept.settings = JSON.stringify(settings);

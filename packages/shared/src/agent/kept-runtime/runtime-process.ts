@@ -6,7 +6,8 @@ import { makePrivateFolder, removePrivate } from './private-folders.ts';
 import type { Runtime, RuntimeKind, RuntimePlace } from './types.ts';
 
 /**
- * Variables that the user may have set for a command-line tool, with another account, provider or permission setting.
+ * Variables that the runtime must not inherit. The user may have set them for a command-line tool, with another
+ * account, provider or permission setting.
  */
 const OTHER_SETTINGS = /^(?:CODEX_(?!CA_)|OPENAI_BASE_URL$|COPILOT_(?!API_URL$|DEBUG_GITHUB_API_URL$))/;
 
@@ -16,8 +17,8 @@ export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
   /** An environment variable that marks all processes of the runtime. */
   readonly mark = { ZORVA_RUN_ID: randomUUID() };
   /**
-   * The marks of its tool servers. They are passed explicitly, because Codex does not pass on its environment to
-   * servers.
+   * Environment variables that mark the tool servers of the runtime. Each server gets them explicitly, because Codex
+   * does not pass on its own environment to servers.
    */
   readonly serverMark = { ...this.mark, ZORVA_SERVER_OF: this.mark.ZORVA_RUN_ID };
   #ending: Promise<void> | undefined;
@@ -40,7 +41,10 @@ export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
     return this.#findCommands().length > 0;
   }
 
-  /** Called when a turn has ended without a stop. Its commands that still run will not be ended with the runtime. */
+  /**
+   * Remembers the commands that still run, so that `end` does not end them. Called when a turn has ended without a
+   * stop.
+   */
   leaveCommands(): void {
     this.#left = new Set(this.#findCommands());
   }
@@ -60,7 +64,7 @@ export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
   #findCommands(): number[] {
     const find = (name: string) => findProcessesWith(`${name}=${this.mark.ZORVA_RUN_ID}`);
     const servers = new Set(find('ZORVA_SERVER_OF').map(({ pid }) => pid));
-    // The runtime itself is the child of this process.
+    // Leaves out the tool servers, and the runtime itself, whose parent is this process.
     return find('ZORVA_RUN_ID').flatMap(({ pid, parent }) => (servers.has(pid) || parent === process.pid ? [] : pid));
   }
 }

@@ -1,7 +1,10 @@
 import { withTemporaryProcess } from './runtime-process.ts';
 import type { Runtime, RuntimePlace } from './types.ts';
 
-/** Variables that can contain another account of the user. Those with a company's certificates are kept. */
+/**
+ * Variables that are removed, because they can contain another account of the user. Those with a company's certificates
+ * are kept.
+ */
 const ACCOUNTS = /^(?:ANTHROPIC|CHATGPT|CLAUDE|CODEX(?!_CA_)|COPILOT|GH|GITHUB|OPENAI)_/i;
 
 /** Starts a runtime that signs the user in or renews tokens. It has access to no other account. */

@@ -9,7 +9,7 @@ type Servers = Record<string, McpServerConfig>;
 
 /** The external tools of a session. */
 export interface ToolSettings {
-  /** The servers of its sources, and the documentation server. */
+  /** The servers of the session's sources, and the documentation server. */
   servers: Servers;
   apiSlugs: string[];
 }
@@ -29,7 +29,7 @@ interface ServerPlace {
  */
 const OWN_VARIABLES = /^(?:TOLVAN_|ZORVA_|XDG_|HOME$|USERPROFILE$|APPDATA$|NODE_EXTRA_CA_CERTS$)/;
 
-/** Returns all servers of a runtime, including the application's own. Also writes the files that those read. */
+/** Returns all servers of a runtime, including the application's own. Also writes the files that these servers read. */
 export function prepareToolServers({ servers, apiSlugs }: ToolSettings, place: ServerPlace): Servers {
   const { workspaceRoot, sessionId, listSessionTools, home, loopback, mark } = place;
   const listFile = join(home, 'session-tools.json');

@@ -51,8 +51,8 @@ function chooseModel(name: string | undefined, { models, smallModel, sender }: L
   if (!name) return smallModel;
   const found = findModel(name, models);
   if (found) return found;
-  // These runtimes support more models than the connection lists. Claude models such as "haiku", which the tool's
-  // description suggests, are replaced by the small model.
+  // Codex and Copilot support more models than the connection lists, so they also get names that are not in the list.
+  // Only Claude models, which the tool's description suggests, are replaced by the small model.
   if (sender.kind === 'backend' && sender.backendName !== 'Claude') {
     const isForeign = findModel(
       name,

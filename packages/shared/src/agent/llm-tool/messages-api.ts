@@ -44,7 +44,7 @@ export interface ApiAccess {
   baseUrl?: string;
 }
 
-/** A checked call. Its content has the files before the prompt. */
+/** A call whose options were checked. `content` contains the attached files, followed by the prompt. */
 export interface PreparedCall extends Pick<
   CallLlmInput,
   'systemPrompt' | 'maxTokens' | 'temperature' | 'thinking' | 'thinkingBudget' | 'outputSchema'

@@ -10,7 +10,10 @@ const waiting = new Map<string, (isAllowed: boolean) => void>();
 /** All request ids so far. Two questions can come in the same millisecond, and must not share an answer. */
 const askedIds = new Set<string>();
 
-/** Sets the only handler of this process. It answers through `resolveGlobalPermission`. */
+/**
+ * Sets the function that asks the user. The process has only one. The user's answer is passed to
+ * `resolveGlobalPermission`.
+ */
 export function setGlobalPermissionHandler(next: PermissionHandler | null): void {
   handler = next;
 }

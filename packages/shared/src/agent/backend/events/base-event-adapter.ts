@@ -7,7 +7,7 @@ import type { ReadCommandInfo } from './read-command.ts';
 type ToolStart = Extract<AgentEvent, { type: 'tool_start' }>;
 export type ToolResult = Extract<AgentEvent, { type: 'tool_result' }>;
 
-/** Later output of a command is dropped. */
+/** The output of a command is cut at this length. */
 const MAX_COMMAND_OUTPUT_CHARS = 100_000;
 
 /** Commands that print each line with its number. */
@@ -32,7 +32,7 @@ export abstract class BaseEventAdapter {
     this.#blockReasons.set(key, reason);
   }
 
-  /** Returns and removes the reason of the first key that has one. */
+  /** Finds the first key for which a reason is stored. Returns the reason and removes it. */
   protected consumeBlockReason(...keys: string[]): string | undefined {
     const key = keys.find((candidate) => this.#blockReasons.has(candidate));
     return key === undefined ? undefined : take(this.#blockReasons, key);

@@ -33,7 +33,9 @@ export class ClaudeAnswer {
     this.#unfinished = '';
   }
 
-  /** Returns the text since the last call, if there is any. */
+  /**
+   * Returns an event with the text that has arrived since the last call of `end`, or an empty list if there is none.
+   */
   end(isIntermediate: boolean): TextComplete[] {
     const text = this.#finished + this.#unfinished;
     if (!text) return [];

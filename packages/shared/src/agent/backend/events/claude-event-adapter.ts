@@ -80,7 +80,9 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     return this.#answer.end(false);
   }
 
-  /** Returns the usage so far, for a query that ends without a result. The result contains more. */
+  /**
+   * Returns the usage so far. Called when the query ends without a result message, which would contain the whole usage.
+   */
   getUsage(): TurnUsage | undefined {
     return this.#context && { ...this.#context, outputTokens: this.#outputTokens };
   }
@@ -231,7 +233,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
 
   #adaptResult(message: SDKResultMessage): AgentEvent[] {
     const failure = getResultError(message);
-    // The runtime may also send a failure as the model's answer.
+    // Drops a text that only repeats the failure, because the runtime may also send the failure as the model's answer.
     const texts = this.#answer.end(false).filter(({ text }) => text !== failure);
     const errors = failure === null ? [] : [this.#explain(failure)];
     const [model] = Object.values(message.modelUsage);
