@@ -132,7 +132,7 @@ test.each([
     ['w', 'sources:changed', [expect.objectContaining({ config: expect.objectContaining({ slug: 'crm' }) })]],
   ],
 ])('windows hear of %s', async (path, content, event) => {
-  reactions.setupConfigWatcher(rootPath, 'w'); // as for a second window
+  reactions.setupConfigWatcher(rootPath, 'w'); // called again, as for a second window
   writeFile(join(rootPath, path), content);
   await expect.poll(() => sent).toContainEqual(event);
 });

@@ -110,7 +110,8 @@ export class ConfigReactions {
       onSessionMetadataChange: (sessionId, header) => {
         const session = this.#registry.get(sessionId);
         if (!session && header) loadAddedSession(this.#registry, workspaceId, sessionId);
-        // A copied workspace has sessions with the same ids.
+        // The registry may contain this session from another workspace, because a copied workspace has sessions with
+        // the same ids.
         if (session?.workspace.rootPath !== rootPath || isAheadOfFile(session)) return;
         if (!header) return void forgetDeletedSession(this.#registry, session);
         takeOverChanges(session);
@@ -121,8 +122,8 @@ export class ConfigReactions {
 }
 
 /**
- * Whether windows can use the configuration. The watcher is stricter: it requires `createdAt`, which a hand-made one
- * may lack.
+ * Checks whether windows can use the configuration. The watcher also reports a configuration as invalid if `createdAt`
+ * is missing, which can happen in a file that was written by hand. Windows do not need that field.
  */
 function canShowConfig(): boolean {
   const config = loadStoredConfig();
@@ -130,7 +131,10 @@ function canShowConfig(): boolean {
   return config !== null && connections.safeParse(config.llmConnections).success;
 }
 
-/** Writes the default labels if there are none. Before the file is watched, because hooks would react to the change. */
+/**
+ * Writes the default labels if there are none. Call this before the file is watched, because hooks would otherwise
+ * react to the change.
+ */
 function ensureLabelsFile(rootPath: string): void {
   try {
     listLabels(rootPath);

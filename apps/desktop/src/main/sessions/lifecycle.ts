@@ -49,10 +49,10 @@ export async function startSessions(registry: SessionRegistry): Promise<void> {
  */
 export async function endSessions(registry: SessionRegistry): Promise<void> {
   for (const session of registry.all()) {
-    session.messageQueue = []; // they are marked in the conversation, so the next start finds them
+    session.messageQueue = []; // the next start finds these messages by their mark in the conversation
     const { turn } = session;
     if (!turn) continue;
-    // If no agent has begun to answer the current message, it is sent again too.
+    // If no agent has begun to answer the current message, the next start sends it again, like the waiting messages.
     const isSentAgain = findMessage(session, turn.outgoing)?.isQueued;
     // Without this notice, an unfinished answer would look complete after the next start.
     if (!isSentAgain && turn.isAgentWorking) interruptAnswer(session);

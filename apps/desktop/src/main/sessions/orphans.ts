@@ -4,7 +4,7 @@ import type { SessionManager } from './session-manager.ts';
 // Sessions with a label that was deleted from the configuration. They are changed through the manager, not in their
 // files, because a running session would write the old value back.
 
-/** Removes the labels from all sessions. Returns how many times one of them was removed. */
+/** Removes the labels from all sessions. Returns the total number of removed labels. */
 export async function stripLabelFromSessions(
   sessions: SessionManager,
   workspaceId: string,

@@ -80,11 +80,12 @@ export class SessionManager {
   }
 
   /**
-   * Runs a change that replaces the list of workspaces. Before it, all turns are ended and all sessions saved. After
-   * it, the sessions of the new workspaces are loaded. These are watched as soon as a window shows them.
+   * Runs a change that replaces the list of workspaces. Before the change, all turns are ended and all sessions saved.
+   * After the change, the sessions of the new workspaces are loaded. Each new workspace is watched as soon as a window
+   * shows it.
    */
   async startOver(change: () => Promise<void>): Promise<void> {
-    // Otherwise a waiting message could be sent later from another account.
+    // Drops all waiting messages, because they could otherwise be sent later from another account.
     for (const session of this.#registry.all()) this.#turns.cancelProcessing(session);
     await this.cleanup();
     for (const { id } of this.#registry.all()) this.#registry.remove(id);

@@ -91,7 +91,7 @@ export class SessionAgents {
     });
     connectAgent(session, agent, this.#listSessions);
     if (connection && !session.connectionLocked) {
-      // Otherwise windows would still offer the models of the default connection.
+      // Without this event, windows would still offer the models of the default connection.
       if (session.llmConnection !== connection.slug) {
         session.tell({ type: 'connection_changed', connectionSlug: connection.slug });
       }
@@ -103,7 +103,7 @@ export class SessionAgents {
   }
 }
 
-/** The instructions and goals of the rudozivori agent for whose run the session was created. */
+/** Returns the instructions and goals of the rudozivori agent for whose run the session was created. */
 function describeOwner({ workspace, agentSlug }: ManagedSession): Pick<BackendConfig, 'agentConfig' | 'formatGoals'> {
   const agentConfig = agentSlug ? loadAgent(workspace.id, agentSlug) : null;
   return agentConfig ? { agentConfig, formatGoals: () => formatGoalsForPrompt(workspace.id, agentConfig.slug) } : {};

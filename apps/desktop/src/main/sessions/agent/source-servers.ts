@@ -18,7 +18,8 @@ export async function connectSources(
   enabledSlugs: string[] = [],
 ): Promise<void> {
   await refreshOAuthTokensIfNeeded(getSourcesBySlugs(workspaceRoot, enabledSlugs));
-  // After the refresh, because it stores an expired sign-in in the source's file.
+  // The sources are loaded after the refresh, because the refresh notes in a source's file when its sign-in has
+  // expired.
   const sources = loadAllSources(workspaceRoot);
   const usable = sources.filter((source) => enabledSlugs.includes(source.config.slug) && isSourceUsable(source));
   const { mcpServers, apiServers } = await buildServersFromSources(usable);

@@ -97,7 +97,7 @@ test('a new label starts one session, which does not start the hook again; a res
   const run = listed().find((session) => session.id !== id);
   expect(run).toMatchObject({ name: 'Hook: !say Look at ticket::7', labels: ['seen', 'ticket::7'] });
 
-  // Any other event would stand in the file before those of the flags.
+  // If the new session had caused other events, the file would list them before this "FlagChange".
   await sessions.runCommand(run?.id ?? '', { type: 'flag' });
   await expect.poll(() => read('events.jsonl')).toContain('FlagChange');
   await start();
@@ -157,7 +157,8 @@ test('hook commands of a workspace do not run while it is removed from the list'
   await sessions.runCommand(id, { type: 'flag' });
   await expect.poll(() => read('events.jsonl')).toContain('FlagChange');
   saveConfig(config);
-  await sessions.runCommand(id, { type: 'unflag' }); // its command would run after that of the first change
+  // If the first change had run its command, the file would begin with "true".
+  await sessions.runCommand(id, { type: 'unflag' });
   await expect.poll(() => read('flags')).toContain('false');
   expect(read('flags')).toBe('false\n');
 });

@@ -42,7 +42,8 @@ export class PromptRuns {
   }
 
   /**
-   * Whether an earlier run prevents this one. Each run that waits for the user keeps a runtime alive, perhaps for days.
+   * Checks whether an earlier run of the same hook, schedule or heartbeat prevents this one. Otherwise runs that wait
+   * for the user could pile up for days, and each of them keeps a runtime alive.
    */
   #isHeldUp({ origin, waitsFor }: PendingPrompt): boolean {
     const earlier = [...this.#running].filter((run) => run.origin === origin);
@@ -58,16 +59,18 @@ export class PromptRuns {
       log.info(`Created session ${session.id} for the ${origin}`);
       if (this.#isDisposed) return;
       await this.#sendMessage(session, text, options);
-      // When the agent has activated a source, a second turn begins at once.
+      // When the agent has activated a source, a second turn begins at once, and the run continues until that turn has
+      // ended.
       while (session.turn) await sleep(100);
-      // Otherwise Codex and Copilot would keep the runtime of each run for a while.
+      // Ends the agent, because Codex and Copilot would otherwise keep the runtime of each run for a while.
       dropAgent(session);
     };
     this.#running.add(run);
     try {
       const delivery = agentSlug ? takeMessages(this.#workspace.id, agentSlug) : null;
       await executePromptHook(this.#registry, this.#workspace, pending, send, delivery?.text).finally(() => {
-        // If the application is ending, the next start returns the messages that this run has taken.
+        // While the application is ending, the messages for the agent stay marked as delivered. The next start makes
+        // them available again.
         if (!this.#isDisposed) delivery?.settle(run.session !== undefined && isAnswered(run.session));
       });
     } catch (error) {

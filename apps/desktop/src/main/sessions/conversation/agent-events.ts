@@ -70,7 +70,7 @@ export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, even
       void endInBackground(session, event.toolUseId, event.isError);
       break;
     case 'source_activated':
-      // The text that the user wrote. The one in the event also contains notes for the agent.
+      // Sends the text that the user wrote, because the text in the event also contains notes for the agent.
       session.tell({ ...event, originalMessage: turn.outgoing.text });
       break;
     case 'usage_update':
@@ -119,7 +119,7 @@ function addNotice(session: ManagedSession, event: Extract<AgentEvent, { type: '
   const { message: content, statusType } = event;
   if (!statusType) return session.tell(event, createMessage({ role: 'info', content }));
   const notice = addToAnswer(session, { role: 'info', content, statusType });
-  // A plan may wait for the compaction.
+  // An accepted plan may be waiting until the compaction is complete.
   markCompactionComplete(session.workspace.rootPath, session.id).catch((error: unknown) =>
     log.error(`Cannot note the compaction of session ${session.id}:`, error),
   );

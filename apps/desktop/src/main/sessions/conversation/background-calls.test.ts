@@ -99,7 +99,7 @@ test('a command that continues after its turn and the application is listed unti
   await runInBackground(session, [command, `trap '' TERM; echo deaf; while true; do sleep 0.1; done`]);
   await flushSession(session);
 
-  // The state after a new start.
+  // Puts the session into the state that it has after a restart of the application.
   Object.assign(session, { messages: [], messagesLoaded: false });
   await getSession(registry, session.id);
   expect(session.messages).toMatchObject([{ toolStatus: 'backgrounded' }, { toolStatus: 'backgrounded' }, {}]);

@@ -91,7 +91,8 @@ async function watch(session: ManagedSession, call: Message): Promise<void> {
   if (watched.has(call)) return;
   watched.add(call);
   let shells = findShells(session, call);
-  // The first search may come before the process has started, so the end needs a second search that finds nothing.
+  // The first search may run before the process has started. So the command has ended only when a later search finds
+  // nothing.
   do await sleep(LOOK_INTERVAL_MS, undefined, { ref: false });
   while (shells.some(isProcessRunning) || (shells = findShells(session, call)).length > 0);
   if (call.toolUseId) await endInBackground(session, call.toolUseId);

@@ -96,7 +96,8 @@ export async function getSession(registry: SessionRegistry, sessionId: string): 
   const session = registry.get(sessionId);
   if (!session) return null;
   await ensureMessagesLoaded(session);
-  if (!session.turn) watchBackground(session); // These calls may be older than this start of the application.
+  // Background calls that began before the last restart of the application are not watched yet.
+  if (!session.turn) watchBackground(session);
   return {
     ...toPageSession(session),
     messages: withoutTakenMark(withStreamedText(session), session),
@@ -106,7 +107,8 @@ export async function getSession(registry: SessionRegistry, sessionId: string): 
 }
 
 /**
- * Removes the mark `isQueued` from the message of the running turn. It stays set internally until the agent answers.
+ * Removes the mark `isQueued` from the running turn's message, so that windows do not show it as waiting. The session
+ * itself keeps the mark until the agent answers.
  */
 function withoutTakenMark(messages: Message[], { turn }: ManagedSession): Message[] {
   const index = messages.findIndex(({ id, isQueued }) => isQueued && id === turn?.outgoing.messageId);
@@ -187,7 +189,7 @@ export function createStatusLookup() {
   };
 }
 
-/** The fields of a session that the lists of the pages show. */
+/** Returns the fields of a session that the lists of the pages show. */
 function toPageSession(session: ManagedSession, statusOf = createStatusLookup()): Session {
   return {
     id: session.id,

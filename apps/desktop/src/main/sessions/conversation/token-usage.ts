@@ -16,7 +16,7 @@ export function addTurnUsage(session: ManagedSession, turn: TurnUsage): void {
   total.outputTokens += turn.outputTokens;
   total.totalTokens = total.inputTokens + total.outputTokens;
   total.costUsd += turn.costUsd ?? 0;
-  // These are replaced, not summed: like `inputTokens`, they describe the latest model call.
+  // The cache counts are replaced instead of added, because they describe the latest model call, like `inputTokens`.
   total.cacheReadTokens = turn.cacheReadTokens ?? 0;
   total.cacheCreationTokens = turn.cacheCreationTokens ?? 0;
 }

@@ -9,7 +9,7 @@ import { persistSession } from '../storage/persistence.ts';
 
 const log = createLogger('session');
 
-/** For all rules together. The rules of most workspaces need less than a millisecond. */
+/** The time limit for all rules together. The rules of most workspaces need less than a millisecond. */
 const SEARCH_TIME_LIMIT_MS = 100;
 
 /**
@@ -36,9 +36,9 @@ export function findAutoLabels(workspaceRoot: string, messageText: string): stri
 }
 
 /**
- * All rules share one time limit, because a separate limit for each would take longer than the rules. When the limit is
- * reached, the search starts again. A rule that was running at the limit twice is skipped. Once can be an accident on a
- * busy machine.
+ * Runs all rules within one time limit, because a separate limit for each rule would take longer than the rule itself.
+ * When the limit is reached, the whole search starts again. A rule that has reached the limit twice is skipped. The
+ * first time can be an accident on a busy machine.
  */
 function findMatches(text: string, labels: LabelConfig[]) {
   const overruns = new Map<number, number>();

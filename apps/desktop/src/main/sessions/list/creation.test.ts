@@ -15,7 +15,7 @@ import { archiveSessionCascade, updateSiblingOrder } from './families.ts';
 import { SessionRegistry } from '../session/session-registry.ts';
 import { loadStored } from '../session/test-session.ts';
 
-// Every new session gets the same random words.
+// Every new session gets the same random words for its id, so the ids must be made unique in another way.
 vi.mock(import('node:crypto'), async (importOriginal) => ({ ...(await importOriginal()), randomInt: () => 0 }));
 
 let workspace: Workspace;

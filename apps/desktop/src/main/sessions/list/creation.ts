@@ -38,7 +38,8 @@ export async function createSubSession(
   const inherited = { permissionMode, enabledSourceSlugs, model, llmConnection, workingDirectory };
   const session = await addSession(registry, workspace, { ...inherited, ...options }, parentSessionId);
   if (parent.isDeleted) {
-    // The parent was deleted in the meantime, when this session was not yet in its family.
+    // The parent was deleted while this session was being created. This session was not yet in its family, so it still
+    // has to be deleted.
     await deleteSession(registry, session);
     throw new Error(`Parent session not found: ${parentSessionId}`);
   }
@@ -49,8 +50,8 @@ export async function createSubSession(
 function findWorkspace(nameOrId: string): Workspace {
   const workspace = getWorkspaceByNameOrId(nameOrId);
   if (!workspace) throw new Error(`Workspace ${nameOrId} not found`);
-  // The folder may be on a drive that is not connected. When it is, it would hide a session that was created in its
-  // place.
+  // The workspace's folder may be on a drive that is not connected. A session that is created now would be hidden as
+  // soon as the drive is connected again.
   if (workspace.isMissing) throw new Error(`ワークスペースのフォルダ ${workspace.rootPath} が見つかりません。`);
   return workspace;
 }

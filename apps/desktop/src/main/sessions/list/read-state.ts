@@ -5,11 +5,15 @@ import type { SessionRegistry } from '../session/session-registry.ts';
 
 // Whether the user has seen a session's last answer.
 
-/** By workspace id, the session that the user looks at. With several windows, the one that was opened last. */
+/**
+ * The session that the user looks at in each workspace, by workspace id. If several windows show the workspace, this is
+ * the session that was opened last.
+ */
 const viewedSessions = new Map<string, string>();
 
 /**
- * Marks the session as read, or at the end of its turn if one is running. Null means that the user looks at no session.
+ * Stores which session the user looks at, and marks that session as read. During a turn, the session is marked only
+ * when the turn has ended. Null means that the user looks at no session.
  */
 export function setActiveViewingSession(
   registry: SessionRegistry,

@@ -80,12 +80,13 @@ async function request(method: string, path: string, failure: string, body?: str
   throw new Error(reason, { cause: `HTTP status ${answer.status}` });
 }
 
-/** The session's file without keys, and without the path of the home folder, because it contains the user's name. */
+/** Returns the session's file without keys, and without the path of the home folder, which contains the user's name. */
 async function readConversation(session: ManagedSession): Promise<string> {
   await flushSession(session);
   const stored = loadSession(session.workspace.rootPath, session.id);
   if (!stored) throw new Error('Session file not found');
-  // Not every key can be recognised by its form. Those of our own environment are known, and a command may print them.
+  // Also removes the keys in the application's own environment. A command may have printed them, and not every key can
+  // be recognised by its form.
   const redact = createRedactor(BLOCKED_ENV_VARS.map((name) => process.env[name] ?? ''));
   const clean = (text: string) => withoutSecrets(redact(shortenHomePaths(text)));
   return JSON.stringify(stored, (_, value: unknown) => {

@@ -66,7 +66,7 @@ export async function generateTitle(
     const title = await askAgent(session, createHeadlessAgent, (agent) => agent.generateTitle(message));
     if (title && session.name === name) await changeTitle(session, title);
   } catch (error) {
-    // Not shown to the user. If the agent does not work at all, the turn reports that.
+    // The error is not shown to the user. If the agent does not work at all, the turn reports that.
     log.error(`Failed to name session ${session.id}:`, error);
   }
 }

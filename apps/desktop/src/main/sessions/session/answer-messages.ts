@@ -19,11 +19,15 @@ export function findMessage({ messages }: ManagedSession, { messageId }: Outgoin
   return messages.findLast(({ id }) => id === messageId);
 }
 
-/** Adds text that the agent has just written. A new `turnId` means that the earlier text broke off: it is replaced. */
+/**
+ * Adds text that the agent has just written. A new `turnId` means that the earlier text broke off, so the new text
+ * replaces it.
+ */
 export function addStreamedText(session: ManagedSession, text: string, turnId?: string): void {
   let { streamed } = session;
   if (!streamed || streamed.message.turnId !== turnId) {
-    const id = streamed?.message.id; // The session's file may contain the earlier text under this id.
+    // The new text keeps the id of the earlier one, because the session's file may already contain that text.
+    const id = streamed?.message.id;
     const fields = { id, role: 'assistant', content: '', turnId, isStreaming: true, isPending: true } as const;
     streamed = session.streamed = { message: createForAnswer(session, fields), unsent: '' };
   }
@@ -42,7 +46,7 @@ export function sendStreamedText(session: ManagedSession): void {
   session.tell({ type: 'text_delta', delta, turnId: message.turnId }, isFirst ? streamed.message : undefined);
 }
 
-/** The conversation, including the streaming text as far as the windows have received it. */
+/** Returns the conversation, including the part of the streaming text that the windows have received. */
 export function withStreamedText(session: ManagedSession): Message[] {
   const { messages, streamed } = session;
   return streamed?.message.content ? messages.toSpliced(findEndOfAnswer(session), 0, streamed.message) : messages;
@@ -53,7 +57,8 @@ function createForAnswer(session: ManagedSession, fields: NewMessage): Message {
   const message = createMessage(fields);
   const end = findEndOfAnswer(session);
   const last = messages[end - 1];
-  // Windows sort messages by time. Those with the same time stay in the order in which they were sent.
+  // The new message gets the time of the message before it. Windows sort messages by time, so they place it directly
+  // after that message.
   return last && end < messages.length ? { ...message, timestamp: last.timestamp } : message;
 }
 

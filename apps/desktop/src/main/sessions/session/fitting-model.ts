@@ -8,7 +8,7 @@ import {
   isOpenAIProvider,
 } from '@zorva-agent/shared/config';
 
-/** The model names that edit popovers ask for. Only Anthropic's connections understand them. */
+/** Short names of models, which the popovers for quick edits use. Only Anthropic's connections understand them. */
 const CLAUDE_KINDS = ['haiku', 'sonnet'];
 
 /** Returns the model, or the connection's default when the connection does not offer it. */

@@ -11,7 +11,7 @@ import { SessionRegistry } from './session-registry.ts';
 
 // For tests: a workspace with stored sessions, and the events that its windows receive.
 
-// Otherwise a waiting write could run while the home folder is being removed.
+// Writes all waiting saves, because one could otherwise run while the home folder is being removed.
 afterAll(() => sessionPersistenceQueue.flushAll());
 
 export const conversation: StoredMessage[] = [

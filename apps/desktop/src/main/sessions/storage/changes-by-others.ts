@@ -23,7 +23,7 @@ import { sessionMaker } from './stored-sessions.ts';
 
 /**
  * Reads what others have written into the session's file, and tells the windows. Call this before a session is used or
- * changed. Does nothing while the session has unsaved changes, because their save merges both.
+ * changed. Does nothing while the session has unsaved changes, because saving them also merges the changes of others.
  */
 export function takeOverChanges(session: ManagedSession): void {
   if (!isAheadOfFile(session)) merge(session);
@@ -74,7 +74,10 @@ function merge(session: ManagedSession): void {
 
 type Fields = Partial<SessionPersistentFields>;
 
-/** Never taken from the file. With `permissionMode`, an agent could give itself more rights by editing the file. */
+/**
+ * These fields are never taken from the file. With `permissionMode`, for example, an agent could give itself more
+ * rights by editing the file.
+ */
 const OWN_FIELDS: readonly (keyof Fields)[] = [
   'id',
   'workspaceRootPath',
@@ -119,9 +122,9 @@ function mergeFields(session: ManagedSession, theirs: Fields, before?: Fields): 
 }
 
 /**
- * Takes over added and changed messages, and returns whether there were any. Only partial texts are removed, because
- * the file has their complete versions. `isAhead` means that the session has unsaved changes: its own messages are then
- * newer than those of the file.
+ * Takes over messages that were added or changed in the file, and returns whether there were any. Removes partial texts
+ * that are missing from the file, because the file has their complete versions. `isAhead` means that the session has
+ * unsaved changes: its own messages are then newer than those of the file.
  */
 function mergeMessages({ messages, turn }: ManagedSession, theirs: StoredMessage[], isAhead: boolean): boolean {
   const isOwn = (message: Message) => !isFromFile(message) || message.id === turn?.outgoing.messageId;
@@ -148,6 +151,6 @@ function mergeMessages({ messages, turn }: ManagedSession, theirs: StoredMessage
 
 function isStoredAs(message: Message, stored: StoredMessage): boolean {
   const own = messageToStored(message);
-  // Undefined fields are missing from the file.
+  // Also compares the JSON texts, because the file does not contain fields that are undefined here.
   return isDeepStrictEqual(own, stored) || JSON.stringify(own) === JSON.stringify(stored);
 }

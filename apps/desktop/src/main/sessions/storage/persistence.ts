@@ -75,7 +75,10 @@ export function toStoredSession(session: ManagedSession): StoredSession {
   if (!stored && !session.messagesLoaded) throw new Error(UNREADABLE_CONVERSATION);
   return {
     ...toStoredFields(session, stored),
-    /** A getter, because several requested saves are written as one: the messages are copied only then. */
+    /**
+     * A getter, so that the messages are copied only when the file is written. Several requested saves are written as
+     * one.
+     */
     get messages() {
       if (!session.messagesLoaded) return readMessages(session);
       const messages = withStreamedText(session).filter(({ role }) => role !== 'status');

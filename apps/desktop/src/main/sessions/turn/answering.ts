@@ -51,7 +51,9 @@ export async function answerMessage(agents: TurnAgents, session: ManagedSession,
   }
 }
 
-/** Before the agent gets the message: names and labels the session, and enables the sources that the message needs. */
+/**
+ * Names and labels the session, and enables the sources that the message needs. Runs before the agent gets the message.
+ */
 async function prepareSession(
   agents: TurnAgents,
   session: ManagedSession,
@@ -152,7 +154,7 @@ async function renewCredentials(
   }
 }
 
-/** False when the turn was replaced or told to end. */
+/** Returns false when the turn was replaced or told to end. */
 function isWanted(session: ManagedSession, turn: RunningTurn): boolean {
   return session.turn === turn && !turn.isEnding;
 }

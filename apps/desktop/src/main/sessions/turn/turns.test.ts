@@ -26,7 +26,7 @@ const expired: TypedError = { code: 'expired_oauth_token', title: '', message: '
 /** An agent that works on a message until the test ends the work. */
 class SteeredAgent extends TestAgent {
   readonly received: string[] = [];
-  /** Ignores that it is told to stop. */
+  /** If true, the agent ignores every request to stop. */
   isStuck = false;
   #isBusy = false;
   #work?: ReadableStreamDefaultController<AgentEvent>;
@@ -128,7 +128,7 @@ async function settled(session: ManagedSession): Promise<SteeredAgent | undefine
   return session.turn ? agentOf(session) : undefined;
 }
 
-/** The conversation in a window that has received nothing but the events. */
+/** Returns the messages that a window shows if it starts with an empty conversation and receives the events. */
 function messagesInWindow({ id }: ManagedSession): Message[] {
   const session = { id, workspaceId: 'w', workspaceName: '', lastMessageAt: 0, messages: [], isProcessing: false };
   return workspace.events.reduce<Session>(

@@ -121,7 +121,7 @@ export class SessionTurns {
   #dropQueue(session: ManagedSession): void {
     for (const outgoing of session.messageQueue.splice(0)) {
       const message = holdBack(session, outgoing);
-      // Otherwise windows would still show the message as waiting.
+      // Without this event, windows would still show the message as waiting.
       if (message) session.tell({ type: 'user_message', message, status: 'accepted' });
     }
   }

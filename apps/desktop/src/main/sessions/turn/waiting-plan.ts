@@ -18,8 +18,8 @@ export function acceptPlan(session: ManagedSession, planPath: string): Promise<v
 }
 
 /**
- * Called at the end of a turn. After a turn that should compact the conversation, the waiting plan is removed. Returns
- * the message that carries the plan out, if the compaction has succeeded.
+ * Called at the end of a turn. If the turn had to compact the conversation, the waiting plan is removed. If the
+ * compaction has succeeded, the result is the message that tells the agent to carry out the plan.
  */
 export function takeWaitingPlan(
   session: ManagedSession,
