@@ -74,7 +74,8 @@ function handleUserMessage(session: Session, event: EventOf<'user_message'>): Pa
   const isQueued = status === 'queued';
   const own = session.messages.findLast(({ id }) => id === message.id);
   if (isQueued && own?.isQueued === false) return {}; // The message is already being processed.
-  // When a waiting message follows, the turn before it ends without a "complete" event.
+  // When a waiting message follows, the turn before it ends without a "complete" event. Its status lines are therefore
+  // removed here.
   const isNextTurn = status === 'processing';
   const earlier = isNextTurn ? withoutStatusLines(session.messages) : session.messages;
   return {
