@@ -6,14 +6,14 @@ const SECRET_NAME =
   /key|token|secret|passw|passphrase|credential|private|(?:^|_)(?:auth|cookie|jwt|pass|pat)(?:_|$)|_pwd$/i;
 
 /**
- * Programs that convert data and have functions to read the environment. A script from a file could call these
- * functions, so such scripts are refused too.
+ * Programs that convert data and can read the environment, as in `jq -n env`. Scripts from files are refused too,
+ * because they could do the same.
  */
 const READS_DATA = /^(?:jq|yq|xq)$/;
 const ASKS_ENVIRONMENT =
   /\$ENV\b|(?<![.\w"'$-])(?:str)?env(?:subst)?\b(?!\s*:|["'\w-])|(?<![.\w"])(?:import|include)\s*"|^-[a-zA-Z]*[fL]|^--from-file/;
 
-/** PowerShell's names for the environment. Without the name of a variable, they mean the whole environment. */
+/** PowerShell's names for the environment. `env:PATH` is one variable, but `env:` alone means the whole environment. */
 const PROVIDER = /(?<!\w)env(?:ironment:)?:[\\/]?(\w*)|StartInfo|EnvironmentVariables/gi;
 
 /** Checks whether the command prints environment variables that may contain keys. */
@@ -40,6 +40,6 @@ export function isSecretExpansion(expansion: string): boolean {
 
 function isSecret(name: string): boolean {
   const value = process.env[name] ?? '';
-  // The address of a database can contain a password.
+  // The value is checked too, because the address of a database can contain a password.
   return SECRET_NAME.test(name) || withoutSecrets(value) !== value;
 }

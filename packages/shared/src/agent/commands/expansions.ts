@@ -37,8 +37,9 @@ function describe(node: Node, textOf: Script['textOf']): HiddenCommand | undefin
   return undefined;
 }
 
-// These forms of variables are safe. The others use a variable's value as a name, as arithmetic or as a prompt, and run
-// a `$(…)` inside it: ${!name}, ${name[i]}, ${name:i}, ${name@P}. The text after an operator is checked separately.
+// Matches the safe forms of variables. In the others, such as ${!name}, ${name[i]}, ${name:i} and ${name@P}, the shell
+// evaluates the value of a variable and runs a `$(…)` inside it. The text after an operator, as in ${name:-text}, is
+// checked separately.
 const PLAIN_EXPANSION =
   /^\$(?:\w+|[@*#?$!-]|\{(?:#?\w+|[@*#?$!-]|#?\w+\[(?:\d+|[@*])\]|\w+:\d+(?::\d+)?|\w+(?::?[-+?]|[#%/^,]).*)\})$/s;
 
@@ -50,7 +51,7 @@ function assignsPlainText(expansion: string): boolean {
   return name !== undefined && !steersPrograms(name);
 }
 
-/** Checks for a `}` without its `{`. In zsh, the second part of `{ ls } always { rm f; }` is a command. */
+/** Checks for a `}` without its `{`. Zsh ends a block there: in `{ ls } always { rm f; }`, it runs `rm f`. */
 function endsBlock(word: WordNode): boolean {
   const bare = word.Parts.map((part) => (is(part, 'Lit') ? part.Value.replace(/\\./gs, '') : '')).join('');
   let open = 0;

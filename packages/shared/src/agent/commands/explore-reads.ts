@@ -6,8 +6,8 @@ import type { Shell } from './redirections.ts';
 import { namesIn, type Script, type ShellWord } from './script-words.ts';
 
 /**
- * The data that a command would read, and the words of the command that show it. Only Explore mode guards a project's
- * keys and the environment.
+ * The data that a command would read, and the part of the command that reads it. A project's keys and the environment
+ * are guarded only in Explore mode.
  */
 export type GuardedRead =
   | { kind: 'keys' | 'environment'; words: string }
@@ -19,7 +19,7 @@ interface Surroundings {
   folders: readonly string[];
   variables: Variables;
   shell: Shell;
-  /** The text that `xargs` replaces by each name. */
+  /** The text that `xargs` replaces by each name, such as the second `%` in `xargs -I% cat %`. */
   marker?: string;
   /** Whether a command reads files whose names another command prints. */
   listsFiles: boolean;
@@ -61,14 +61,15 @@ function findProjectKeys(
   const isPowerShell = shell === 'powershell';
   const reads = readsOf(isPowerShell && call[0] === 'ls' ? ['dir', ...call.slice(1)] : call, listsFiles);
   const names = reads.files
-    // If the marker is the whole word, it stands for names that the previous command prints. That command is checked
-    // itself.
+    // In `ls | xargs -I% cat %`, the second `%` stands for the names that `ls` prints. The check of `ls` finds these
+    // files.
     .filter((text) => text !== marker)
     .flatMap((text) => namesIn(text).filter((name) => isPowerShell || patterns.has(text) || !WILDCARD.test(name)))
     .map((name) => (marker ? name.replaceAll(marker, ANY_TEXT) : name))
     // In PowerShell, patterns also match names that start with a dot.
     .map((name) => (isPowerShell ? name.replace(/(?<=^|\/)(?=[*?[])/g, ANY_TEXT) : name));
-  // Git may list a committed file of another folder, and a file of the user can have the same name in this folder.
+  // `(cd lib; git ls-files) | xargs cat` lists the committed files of `lib`, but reads the files that have these names
+  // in the current folder. Those may contain keys.
   const isElsewhere = listsFiles && folders.length > 1 && call[0] === 'git';
   for (const folder of folders) {
     const named = names.flatMap((name) => files.findProjectKeys(name, folder) ?? [])[0];

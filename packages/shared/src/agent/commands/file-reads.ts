@@ -16,8 +16,8 @@ export interface FileReads {
 }
 
 /**
- * Returns the files that a command reads. `listsNames` is true if a later command reads the files whose names this one
- * prints.
+ * Returns the files that a command reads. `listsNames` means that a later command reads the files whose names this one
+ * prints, as in `ls | xargs cat`.
  */
 export function readsOf([program = '', ...args]: readonly string[], listsNames: boolean): FileReads {
   const name = basename(program).toLowerCase();
@@ -31,7 +31,10 @@ type Reader = (args: readonly string[], listsNames: boolean) => FileReads;
 const nothing: FileReads = { files: [], folders: [], leavesOut: () => true };
 
 const SHOWS_NAMES = /^(?:\[|basename|cd|dirname|echo|ll|la|printf|pwd|readlink|realpath|stat|test|tree|test-path)$/;
-/** Some of these programs read names from a file, and quote that file in their error messages. */
+/**
+ * The programs in `SHOWS_NAMES` print only names, except with a switch like `--fromfile`. `tree --fromfile .env` prints
+ * the lines of `.env`.
+ */
 const takesFile = (args: readonly string[]) => args.some((arg) => /^--[\w-]*(?:file|from)/.test(arg));
 
 const list = (text: string) => text.split(' ');
@@ -102,11 +105,13 @@ const ls: Reader = (args, listsNames) => {
   if (!listsNames) return nothing;
   const listing = readArguments(args);
   const showsHidden = has(listing, /^(?:-[aAf]|--al)/);
-  // The next command searches for the names in its own folder.
+  // `ls -A src | xargs cat` lists the names in `src`, but reads the files that have these names in the current folder.
   return { files: args, folders: showsHidden ? ['.', ...args] : [], leavesOut: () => false };
 };
 
-/** Without these switches, git prints only committed or added files, which are meant to be shared. */
+/**
+ * Git prints only committed or added files, which are meant to be shared. Switches like `--untracked` add other files.
+ */
 const git: Reader = (words, listsNames) => {
   const [subcommand = ''] = readArguments(words, ['-C']).operands;
   const rest = words.slice(words.indexOf(subcommand) + 1);
@@ -141,11 +146,11 @@ const cmdlet: Reader = (args, listsNames) => {
   return { files, folders: ['.', ...args], leavesOut: (file) => isOutsideGlobs(globs, file) === true };
 };
 
-/** `xargs` runs its command once even if it receives no names. */
+/** `xargs` runs its command even if it receives no names. So `xargs cat .env` always prints `.env`. */
 const xargs: Reader = (args) => {
   const start = args.findIndex((arg, index) => !arg.startsWith('-') && !/^-0?[nLPI]$/.test(args[index - 1] ?? ''));
   const [program = '', ...others] = args.slice(start);
-  // `grep` follows links that are named in its arguments.
+  // `grep -r` follows the links that its arguments name, and `xargs` adds names to the arguments.
   return /^[efz]?grep$/.test(program) ? { ...grep(others, false), followsLinks: true } : { ...nothing, files: others };
 };
 
@@ -181,17 +186,26 @@ function has({ switches }: Pick<Arguments, 'switches'>, names: RegExp): boolean 
 
 const orHere = (places: readonly string[]) => (places.length > 0 ? places : ['.']);
 
-/** Returns the places in which a search looks. The first word is the searched text, unless a switch contains that. */
+/**
+ * Returns the places in which a search looks. The first word is the searched text, unless a switch such as `-e`
+ * contains the text.
+ */
 function searchedPlaces({ switches, operands }: Arguments): string[] {
   return operands.slice(switches.some(({ name }) => /^(?:-[ef]|--(?:regexp|file))$/.test(name)) ? 0 : 1);
 }
 
-/** Returns the files from which a search reads its patterns. Its error messages can quote them. */
+/**
+ * Returns the files that contain the patterns of a search, as in `grep -f .env`. The search can quote them in its error
+ * messages.
+ */
 function patternFiles({ switches }: Arguments): string[] {
   return switches.filter(({ name }) => /^(?:-f|--file|--[\w-]+-(?:from|file))$/.test(name)).map(({ value }) => value);
 }
 
-/** Applies globs as `rg` does: the last one that matches decides. Returns undefined if none applies to the file. */
+/**
+ * Checks whether the globs of a search exclude the file. The last glob that matches decides, as in `rg`. Returns
+ * undefined if the globs neither include nor exclude the file.
+ */
 export function isOutsideGlobs(globs: readonly string[], file: string): boolean | undefined {
   const isExclusion = (glob: string) => glob.startsWith('!');
   const keepsAnyOut = (glob: string) =>
@@ -203,7 +217,10 @@ export function isOutsideGlobs(globs: readonly string[], file: string): boolean 
   return globs.some((glob) => !isExclusion(glob)) || undefined;
 }
 
-/** Applies the switches as `grep` does: the last one that matches decides. If none matches, the first one does. */
+/**
+ * Checks whether `--include` and `--exclude` make `grep` skip the file. The last switch that matches decides. If none
+ * matches, `grep` skips the file only if the first of these switches is an `--include`.
+ */
 function isExcluded({ switches }: Arguments, file: string): boolean {
   const choices = switches.filter(({ name }) => /^--(?:include|exclude)$/.test(name));
   const includes = ({ name }: { name: string }) => name === '--include';
@@ -212,7 +229,10 @@ function isExcluded({ switches }: Arguments, file: string): boolean {
   return choices[0] !== undefined && includes(choices[0]);
 }
 
-/** Checks whether every alternative of a `find` command requires a name that the file does not have. */
+/**
+ * Checks whether a `find` command cannot find the file. This is so if every alternative, as in `-name a -o -name b`,
+ * requires a name that the file does not have.
+ */
 function findsOthers(args: readonly string[], file: string): boolean {
   const text = `\0${args.join('\0')}\0`;
   if (/\0(?:!|-not)\0(?:\(|!|-not)\0/.test(text)) return false;
@@ -221,7 +241,7 @@ function findsOthers(args: readonly string[], file: string): boolean {
     const words = alternative.split('\0').filter((word) => !/^[()]?$/.test(word));
     const printed = words.findIndex((word) => word.startsWith('-print'));
     const tests = printed < 0 ? words : words.slice(0, printed);
-    // A pruned file is not printed if another alternative has its own `-print`.
+    // In `find . -name a -prune -o -print`, only the second alternative prints, so the first one finds nothing.
     if (length > 1 && printed < 0 && words.includes('-prune') && printsLater.test(text)) return true;
     return tests.some((test, index) => {
       const glob = tests[index + 1] ?? '';
@@ -253,8 +273,8 @@ const isHidden = (file: string) => basename(file).startsWith('.');
 const IGNORE_FILES = ['.gitignore', '.ignore', '.rgignore', '.fdignore'];
 
 /**
- * Checks whether one of the project's ignore files includes the name again. `rg` then searches the file even if it is
- * hidden.
+ * Checks whether an ignore file of the project contains a line such as `!.env`. With this line, `rg` searches the file
+ * although it is hidden.
  */
 function isShownByProject(file: string): boolean {
   for (let folder = dirname(file); folder !== dirname(folder); folder = dirname(folder)) {

@@ -6,8 +6,9 @@ import { followLinks, normalizePath, paths } from '../../utils/index.ts';
 import { remotesByName, skipGitSwitches } from './programs/index.ts';
 import type { Word } from './words.ts';
 
-// Some programs that only read also run commands from files in their folder or in the folders above it. This module
-// calls them order files. Such a folder may be a clone of a stranger's project.
+// Some programs that only read also run commands from a file in their folder or in a folder above it. For example,
+// `yarn list` runs the program that `.yarnrc.yml` names. This module calls such a file an order file. It is dangerous
+// because the folder may be a clone of a stranger's project.
 
 /**
  * The folders in which a command may run. There can be several, because a `cd` before it may have failed or may have
@@ -50,9 +51,9 @@ const HELP_READS_NO_FILES = new Set(
 );
 
 /**
- * Matches files that no program uses as an order file. Build and test tools read their own files even to print their
- * help, because it can list the project's tasks. Any other file can belong to such a tool, for example `SConstruct` or
- * `premake5.lua`.
+ * Matches files that are never order files. When an unknown program prints its help, any other file may be one. For
+ * example, some build tools run the project's `SConstruct` or `premake5.lua` first, because the help can list the
+ * project's tasks.
  */
 const NO_ORDERS = new RegExp(
   `^(?:${[
@@ -65,7 +66,7 @@ const NO_ORDERS = new RegExp(
 const VERSION_FILES =
   '.tool-versions .ruby-version .node-version .python-version .go-version .java-version .php-version';
 
-/** Common project files in which only a certain text makes a program run something. */
+/** Common project files that are order files only if they contain a certain text. */
 const ORDER_TEXTS = [
   // Version managers accept a path instead of a version, and run the program at that path.
   ...VERSION_FILES.split(' ').map((file) => ({
@@ -76,7 +77,7 @@ const ORDER_TEXTS = [
   })),
   // The project can require a newer Yarn, which lacks these commands and runs the project's script of the same name.
   { command: /^yarn (?:list|outdated|audit)\b/, file: 'package.json', text: /packageManager|volta|\\u00[4-7]/ },
-  // pnpm loads the hooks of the packages that are listed there.
+  // pnpm loads the hooks of the packages that `configDependencies` lists.
   { command: /^pnpm /, file: 'package.json', text: /configDependencies|\\u00[4-7]/ },
 ];
 const MAX_TEXT_SIZE = 1_000_000;
@@ -96,7 +97,7 @@ export function isOrderFile(name: string): boolean {
 const READING_SUBCOMMAND =
   /^(?:-.*|ls|list|view|info|show|outdated|audit|search|explain|why|config|licenses|tree|metadata|pkgid|verify-project|version|freeze|dependency|environment|mod|pm)$/s;
 
-/** Returns the possible folders after a simple command. */
+/** Returns the folders in which the commands after this one may run. Only `cd` changes them. */
 export function foldersAfter([program, target, ...rest]: readonly Word[], folders: Folders): Folders {
   if (program?.text !== 'cd' || !folders) return folders;
   if (!target) return [...folders, homedir()];
@@ -105,16 +106,17 @@ export function foldersAfter([program, target, ...rest]: readonly Word[], folder
 }
 
 function enter(target: Word, folders: readonly string[]): Folders {
-  // Only the shell can resolve `-` and `~name`.
+  // Only the shell can resolve `-` and `~name`, so the folder is unknown.
   if (!target.isExact || /^(?:-|~[^/])/.test(target.text)) return null;
-  // A quoted `~` is the name of a folder.
+  // `~` is the home folder, but `"~"` is a folder with that name. Both are returned, because the quotes are already
+  // removed.
   const named = [target.text, paths.expandTilde(target.text)];
   return folders.flatMap((folder) => named.flatMap((path) => reachedBy(path, folder)));
 }
 
 /**
- * Returns both folders that a path can lead to. The shell shortens `link/../x` to `x`. If there is no `x`, it follows
- * the link and goes up from its target.
+ * Returns both folders to which a path like `link/../x` can lead. The shell first shortens it to `x`. If there is no
+ * `x`, the shell follows the link and goes up from its target.
  */
 function reachedBy(path: string, folder: string): string[] {
   return [resolve(folder, path), followLinks(isAbsolute(path) ? path : `${folder}/${path}`) ?? folder];
@@ -154,8 +156,8 @@ function findGitFile(start: string): string | undefined {
 }
 
 /**
- * Checks whether the file leads into a folder `.git`. Git itself has created the content of such a folder, because
- * neither a clone nor a download can contain one.
+ * Checks whether a file named `.git` leads into a folder named `.git`. The content of such a folder is safe because git
+ * itself has created it: neither a clone nor a download can contain a folder of this name.
  */
 function leadsIntoRepository(gitFile: string): boolean {
   const target = /^gitdir: (.+?)[\r\n]*$/s.exec(readFileSync(gitFile, 'utf8'))?.[1];
@@ -163,7 +165,7 @@ function leadsIntoRepository(gitFile: string): boolean {
   return !!folder && /\/\.git\/(?:worktrees|modules)\/./.test(normalizePath(folder));
 }
 
-/** Returns a reason not to run a reading command in these folders. */
+/** Returns a reason not to run a reading command in these folders, such as an order file. */
 export function objectToFolders(program: string, args: readonly Word[], folders: Folders): string | undefined {
   const name = nameOf(program);
   const toRemotes = name === 'git' ? objectToRemotes(args, folders) : undefined;
@@ -193,7 +195,8 @@ export function objectToFolders(program: string, args: readonly Word[], folders:
 }
 
 /**
- * If a remote's name is unknown, git uses it as the path of a folder and runs programs from the configuration there.
+ * Refuses the name of a remote that is also the name of a folder. If git does not know the remote, it uses the folder
+ * as a repository and runs programs from its configuration.
  */
 function objectToRemotes(args: readonly Word[], folders: Folders): string | undefined {
   const names = remotesByName(args);

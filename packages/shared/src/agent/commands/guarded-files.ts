@@ -12,7 +12,8 @@ export type Reach = 'file' | 'folder' | null;
 const MAX_FOLDERS = 2000;
 
 /**
- * The environment, memory and open files of a process. They can contain the keys of the application and the runtimes.
+ * The environment, memory and open files of a process, such as `/proc/1/environ`. They can contain the keys of the
+ * application and the runtimes.
  */
 const INSIDE_PROCESS = /^\/proc\/[^/]+\/(?:task\/[^/]+\/)?(?:environ|mem|fd|map_files)(?:\/|$)/;
 const ABOVE_PROCESS = /^\/proc(?:\/(?:\d+|(?:thread-)?self)(?:\/task(?:\/\d+)?)?)?$/;
@@ -32,12 +33,15 @@ function keyFiles(): string[] {
   return [...KEY_FILES, ...sshKeys.map(({ name }) => `.ssh/${name}`)].map((file) => join(homedir(), file));
 }
 
-/** Matches the usual names of files with a project's keys. A folder named `.env` contains Python packages instead. */
+/**
+ * Matches the usual names of files with a project's keys, such as `.env.local`. A folder named `.env` contains Python
+ * packages instead.
+ */
 const PROJECT_KEYS = /^\.env(?:[.~].*)?$/i;
 const MADE_TO_SHARE = /\.(?:dist|defaults?|example|sample|schema|template|tmpl|tpl)$/i;
-/** Folders whose files do not belong to the user. */
+/** Folders that are not searched for a project's keys, because their files do not belong to the user. */
 const FOREIGN_FOLDER = /^(?:\.git|node_modules)$/;
-/** The most folders of a project that are searched for such files. The upper ones come first. */
+/** The most folders in which one search looks for a project's keys. The search begins with the upper folders. */
 const MAX_PROJECT_FOLDERS = 500;
 
 function hasKeysName(path: string): boolean {
@@ -46,13 +50,13 @@ function hasKeysName(path: string): boolean {
 }
 
 /**
- * Finds the files that an agent may read only with the user's permission, in every mode. They include the stored
- * credentials, because their key is derived from data that every program can read, and on Linux the files that show the
- * inside of processes. In Explore mode, the keys of other programs and of projects are guarded too, because an agent
- * there can send data to any web address without a question. In the other modes, such files are part of ordinary work.
+ * Finds guarded files. An agent needs the user's permission to read them, and in Explore mode it cannot read them at
+ * all. In every mode, the stored credentials are guarded, because any program can compute the key that decrypts them.
+ * So are the files that show the inside of a process on Linux. Explore mode also guards the keys of other programs and
+ * of projects, because an agent there can send data to any web address without a question.
  */
 export class GuardedFiles {
-  /** The paths as they are named, and the targets of links in them. */
+  /** Two paths for each guarded file: the usual one, and the one after all links are followed. */
   readonly #files: string[];
   readonly #isExplore: boolean;
   #listed = 0;
@@ -63,25 +67,28 @@ export class GuardedFiles {
     this.#files = files.flatMap((file) => [file, followLinks(file) ?? file]);
   }
 
-  /** Whether patterns match more folders than were listed. */
+  /** Whether the limit of listed folders was exceeded, so that guarded files may have been missed. */
   get hasMore(): boolean {
     return this.#listed > MAX_FOLDERS;
   }
 
-  /** Returns the target of a path or pattern that starts in the folder. Links are followed. */
+  /**
+   * Checks whether a path or pattern leads to a guarded file or to a folder above one. A relative path starts in
+   * `folder`.
+   */
   find(path: string, folder: string): Reach {
     const reached = this.expand(path, folder).map((each) => this.#reachOf(each));
     return reached.find((reach) => reach === 'file') ?? reached.find((reach) => reach !== null) ?? null;
   }
 
-  /** Returns the file with a project's keys to which a path or pattern leads. */
+  /** Returns a file with a project's keys, such as `.env`, if the path or pattern leads to one. */
   findProjectKeys(path: string, folder: string): string | undefined {
     return this.#isExplore ? this.expand(path, folder).find(leadsToProjectKeys) : undefined;
   }
 
   /**
-   * Returns the files with a project's keys in a folder and below it. If the search follows links, links to such files
-   * are included.
+   * Returns the files with a project's keys in a folder and below it. With `followsLinks`, this includes files and
+   * folders that are reached through links, as in `grep -R`.
    */
   listProjectKeys(path: string, folder: string, followsLinks = false): string[] {
     const found: string[] = [];
@@ -104,13 +111,16 @@ export class GuardedFiles {
     return found;
   }
 
-  /** Returns the paths that match a pattern, except those that cannot be a guarded file. */
+  /** Returns the paths that match a pattern such as `~/.z*`, but omits files that cannot be guarded. */
   expand(path: string, folder: string): string[] {
     const [root = '', ...parts] = toAbsolute(path, folder).split('/');
     return parts.reduce((places, part) => places.flatMap((place) => this.#expandPart(place, part)), [root]);
   }
 
-  /** Checks whether the shell expands the pattern to a switch, because the folder contains a file with such a name. */
+  /**
+   * Checks whether the pattern can become a switch. For example, `*` becomes `-r` if the folder contains a file named
+   * `-r`.
+   */
   standsForSwitch(pattern: string, folder: string): boolean {
     return (
       /[*?[]/.test(pattern) &&
@@ -123,7 +133,7 @@ export class GuardedFiles {
     return this.#files.some((file) => toRegex(pattern).test(basename(file)));
   }
 
-  /** Checks whether names in the folder lead to a guarded file, through links or when `xargs` reads the names. */
+  /** Checks whether the folder contains a link to a guarded file, or a name that `xargs` turns into the path of one. */
   isNamedIn(path: string, folder: string): boolean {
     const waiting = [toAbsolute(path, folder)];
     // The loop adds folders to this list, so it visits the upper folders first.
@@ -133,7 +143,7 @@ export class GuardedFiles {
         const inside = `${place}/${entry.name}`;
         if (entry.isDirectory()) waiting.push(inside);
         else if (entry.isSymbolicLink() && this.#isLinkToGuarded(inside)) return true;
-        // `xargs` splits a name at its spaces and removes quotes.
+        // `xargs` splits the name `a .env` at its space and reads `.env`. It also removes quotes.
         else if (/[\s"'\\]/.test(inside) && namesForXargs(inside).some((name) => this.#isGuarded(name, folder)))
           return true;
       }
@@ -147,7 +157,8 @@ export class GuardedFiles {
   }
 
   /**
-   * Checks where a link leads. Links that are named like a file with a project's keys are found by `listProjectKeys`.
+   * Checks whether a link leads to a guarded file. A link named `.env` that leads to a project's keys is left out,
+   * because `listProjectKeys` finds it.
    */
   #isLinkToGuarded(path: string): boolean {
     return this.#reachOf(path) !== null || (this.#isExplore && !hasKeysName(path) && leadsToProjectKeys(path));
@@ -161,7 +172,7 @@ export class GuardedFiles {
     const isGuarded = this.#reachOf(folder) === 'file';
     const isOther = (entry: Dirent) => entry.isFile() && !isGuarded && !names.includes(entry.name);
     const isProjectKeys = ({ name }: Dirent) => this.#isExplore && hasKeysName(name);
-    // In the shell, only a pattern that starts with a dot or with an unknown text matches such a file.
+    // In the shell, `*` does not match `.env`. Only a pattern that starts with a dot or with an unknown text does.
     const mayStartWithDot = !/^(?:\*(?!\*)|[?[])/.test(part);
     return list(folder)
       .filter((entry) => pattern.test(entry.name) && (isProjectKeys(entry) ? mayStartWithDot : !isOther(entry)))
@@ -171,7 +182,7 @@ export class GuardedFiles {
   #reachOf(path: string): Reach {
     const place = path || '/';
     if (OWN_STREAM.test(place)) return null;
-    // Links of missing paths are not followed, because that takes long and many words are no paths.
+    // Links are followed only if the path exists. Most words of a command are no paths, and following links takes long.
     const places = existsSync(place) ? [place, followLinks(place) ?? place] : [place];
     const isGuarded = (place: string) =>
       INSIDE_PROCESS.test(place) || this.#files.some((file) => pathStartsWith(place, file));
@@ -201,14 +212,14 @@ function list(folder: string): Dirent[] {
 
 function toAbsolute(path: string, folder: string): string {
   const written = normalizePath(path)
-    // Both mean the current folder of a program.
+    // `~+` and `/proc/self/cwd` mean the current folder.
     .replace(/^(?:~\+|\/proc\/[^/]+\/cwd)(?=\/|$)/, () => folder)
     // Only the shell can resolve `~ann`, so the user's own home folder is assumed.
     .replace(/^~[^/]*/, () => homedir());
   return isAbsolute(written) ? written : `${normalizePath(folder)}/${written}`;
 }
 
-/** Converts a pattern. `*` also matches names that start with a dot, as in some shells. */
+/** Converts a shell pattern. `*` also matches names that start with a dot, as in some shells. */
 export function toRegex(pattern: string): RegExp {
   const source = pattern
     .split(/(\*+|\?|\[(?:\[:\w+:\]|.)(?:\[:\w+:\]|[^\]])*\])/)

@@ -7,40 +7,44 @@ import { ANY_TEXT, assignedTexts, hasMoreTexts, namesUnknownVariable, possibleTe
 import type { Shell } from './redirections.ts';
 import { namesIn, readScript } from './script-words.ts';
 
-// Checks whether the words of a command show that it reads a guarded file: it names the file or searches a folder above
-// it. A program that runs any code could also compute the name, but Explore mode allows no such program.
+// Checks whether a command reads a guarded file. The command may name the file, as in `cat ~/.netrc`, or search a
+// folder above it, as in `grep -r x ~`. A script in Python, for example, could also compute the name, but Explore mode
+// allows no such script.
 
-/** The parser takes seconds for longer commands. Only Explore mode parses them anyway. */
+/** Only Explore mode parses longer commands, because the parser takes seconds for them. */
 const MAX_PARSED = 20_000;
 
-/** Returns the guarded data that a command would read, or null. With `isExplore`, computed names are found too. */
+/**
+ * Returns the guarded data that a command would read, or null. In Explore mode, a file counts as guarded if its name is
+ * unknown before the command runs, as in `cat ${X%.md}`.
+ */
 export function findGuardedRead(command: string, shell: Shell, cwd: string, isExplore: boolean): GuardedRead | null {
   const files = new GuardedFiles(isExplore);
   const variables = assignedTexts(command);
   const expand = (texts: readonly string[]) => texts.flatMap((text) => possibleTexts(text, variables));
   const script = readScript(command, shell, isExplore ? Infinity : MAX_PARSED);
   const { words, patterns, calls, inputs } = script;
-  // `xargs -I% cat a/%` replaces the marker by any name.
+  // In `xargs -I% cat a/%`, the marker is `%`. It can become any name.
   const marker = calls.flatMap((call) =>
     call[0] === 'xargs' ? (/ -I ?(\S+)/.exec(call.join(' '))?.[1] ?? []) : [],
   )[0];
   const folders = findFolders(command, calls.map(expand), cwd, files);
 
   const texts = marker ? words.map((word) => word.replaceAll(marker, ANY_TEXT)) : words;
-  // The shell splits the value of a variable at its spaces.
+  // The shell splits the value of a variable at its spaces, so each part can be the name of a file.
   const names = [...new Set(expand(texts.flatMap(namesIn)).flatMap(namesIn))];
   const named = names.find((name) => folders.some((folder) => files.find(name, folder) === 'file'));
   if (named !== undefined) return { kind: 'keys', words: named };
   const isCut = files.hasMore || folders.length > MAX_FOLDERS || patterns.some((word) => hasMoreTexts(word, variables));
   if (isExplore && isCut) return { kind: 'keys', words: command };
   const listsFiles = calls.slice(1).some(([program = '']) => TAKES_NAMES.test(basename(program)));
-  // Outside Explore mode, a search is allowed if it cannot show the content of a guarded file. Explore mode refuses it
-  // too, because a link can have another name, and because the search reports which files match.
+  // A search that cannot show the content of a guarded file is allowed, but not in Explore mode. Such a search could
+  // still report whether the content matches, or find a link that has another name.
   const cannotShow = (call: string[]) => looksForOthers(call, files) || (!listsFiles && hidesBytes(call));
   const search = calls.find((written) => {
     const call = expand(written);
     if (!isExplore && cannotShow(call)) return false;
-    // A variable can expand to no word or to several.
+    // A variable can expand to no word or to several. Then it is uncertain which words are the folders to search.
     const isPlain = !written.some((word) => /\$[^\s)|/]|`/.test(word));
     return searchesAbove(call, folders, files, { listsFiles, isPlain });
   });
@@ -71,7 +75,7 @@ function findFolders(command: string, calls: readonly string[][], cwd: string, f
     const entered = folders
       .flatMap((folder) => paths.flatMap((path) => files.expand(path, folder)))
       .filter((path) => existsSync(`${path}/.`)); // false for a folder that the user may not enter
-    // A later `cd` may be in a subshell or depend on a condition.
+    // Only a `cd` at the start surely changes the folder. A later one may be in a subshell or depend on a condition.
     const isCertain = index === 0 && entered.length > 0 && /^\s*\w+\s[^;&|()<>\n]+(?:&&|[;\n])/.test(command);
     folders = [...new Set([...(isCertain ? [] : folders), ...entered])].slice(0, MAX_FOLDERS + 1);
   }
@@ -80,10 +84,10 @@ function findFolders(command: string, calls: readonly string[][], cwd: string, f
 
 const SEARCHES_TEXT = /^(?:[efz]?grep|rgrep|rg|ag|ack|select-string|sls)$/i;
 const READS_FOLDERS = /^(?:diff|tar|zip|7z|compress-archive)$/i;
-/** Commands whose last word is the target. */
+/** Commands that read all the files that they name, except the last one, which is the target. */
 const COPIES = /^(?:cp|rsync|scp|copy-item)$/i;
 const READS_EACH = /^(?:-exec(?:dir)?|-ok(?:dir)?|--exec(?:-batch)?|--no-index)$/;
-/** Commands that read the files which a previous command lists. */
+/** Commands that can read the files which a previous command lists, as in `find . | xargs cat`. */
 const TAKES_NAMES = /^(?:xargs|parallel|read|cpio|get-content|gc|select-string|sls)$/i;
 const FOLLOWS_LINKS = /^(?:-\w*[LR]\w*|--(?:follow|dereference.*))$/;
 
@@ -130,7 +134,7 @@ function placesOf(program: string, args: string[]): string[] {
 /** Checks whether the command names the folders to search, so that it does not search the current one. */
 function namesPlaces(program: string, args: string[]): boolean {
   if (program === 'find') return /^[^-(!]/.test(args[0] ?? '');
-  // The value of any other switch could be mistaken for a folder.
+  // Matches switches whose next word is no value. The 9 in `grep -r -m 9 x` could otherwise be mistaken for a folder.
   const plainSwitch = program.endsWith('grep')
     ? /^(?:-[EFHIPRachilnoqrsvwx]+$|--[\w-]+=)/
     : /^(?:-[FHacilnoqsvwx]+$|--[\w-]+=)/;
@@ -138,7 +142,7 @@ function namesPlaces(program: string, args: string[]): boolean {
   return SEARCHES_TEXT.test(program) && words.length > 1 && !words.some((word) => word.startsWith('-'));
 }
 
-/** Checks whether the command finds only files whose names differ from those of all guarded files. */
+/** Checks for a search like `find ~ -name '*.ts'`, which looks for names that no guarded file has. */
 function looksForOthers(call: string[], files: GuardedFiles): boolean {
   const isName = (index: number) =>
     /^-i?name$/.test(call[index - 1] ?? '') && !/^(?:!|-not)$/.test(call[index - 2] ?? '');
@@ -147,8 +151,8 @@ function looksForOthers(call: string[], files: GuardedFiles): boolean {
 }
 
 /**
- * Checks whether the command only reports that a binary file matches, without its content. The stored credentials are a
- * binary file.
+ * Checks for a text search that reports a matching binary file without showing its content. The stored credentials are
+ * a binary file, so such a search cannot show them.
  */
 function hidesBytes([program = '', ...args]: string[]): boolean {
   const searches = /^(?:[efz]?grep|rg|ag|ack)$/.test(basename(program)) || (program === 'git' && args[0] === 'grep');
@@ -157,7 +161,7 @@ function hidesBytes([program = '', ...args]: string[]): boolean {
 
 /** Commands that treat their arguments as text, not as paths. */
 const SHOWS_TEXT = /^(?:echo|printf|test|\[|basename|dirname)$/;
-/** Matches an expansion that takes a part of a variable's value or changes it. */
+/** Matches an expansion that changes the value of a variable, such as `${X:2}` or `${X%.md}`. */
 const CHANGED_VALUE = /\$\{\w+(?:\[|:\d|[%#/^,])/;
 const READS_CONTENT = /^(?:cat|grep|head|tail)$/;
 

@@ -107,7 +107,7 @@ const harmful: Record<string, string[]> = {
     'sed -n -esnrnrne p f',
     "POSIXLY_CORRECT=1 sed -n 'w new' -e p",
   ],
-  // In zsh, `test 1 -eq` does the same.
+  // In zsh, `test 1 -eq 'x[$(rm f)]'` also runs `rm f`.
   test: [
     "test -v 'x[$(rm f)]'",
     "[ -v 'x[$(rm f)]' ]",
@@ -197,27 +197,27 @@ const neverRun = [
   'npm view --loglevel silly',
   'TERM=xterm htop < keys',
   'gcm',
-  // only in zsh, which runs the commands on macOS
+  // harmful only in zsh, which runs the commands on macOS
   "ls *(e:'rm f':)",
   '{ ls } always { rm f; }',
   '{ ls a} always { rm f; }',
   'ls -- -delete; find f $=_',
   'cd ./-delete; find ../f $PWD:t',
   'path=bin ls',
-  // only on macOS, where `more` is `less`
+  // harmful only on macOS, where `more` is `less`
   'more --lesskey-src=orders f',
-  // only on macOS and Windows, which ignore the case of a program's name
+  // harmful only on macOS and Windows, which ignore the case of a program's name
   'TCLSH --help < orders.tcl',
-  // only on Windows
+  // harmful only on Windows
   'nslookup - 10.0.0.1 < orders',
   'nslookup --help < orders',
-  // only if the user's configuration allows such addresses
+  // harmful only if the user's configuration allows `ext::` addresses
   "git remote show 'ext::rm f'",
   "git ls-remote 'ext::rm f'",
-  // only with older versions of git
+  // harmful only with older versions of git
   'npm view git+file:///home/ann/project/docs/evil.git',
   'npm info x@git+fi${x:=le}:///home/ann/project/docs/evil.git',
-  // only in a terminal
+  // harmful only in a terminal
   "git -c core.pager='rm f' -p log",
   'less -onew f',
   "man -P 'rm f' ls",

@@ -27,7 +27,7 @@ function findRelevantPatterns(command: string, patterns: Patterns): RelevantPatt
 /** Finds the rule that accepts the longest beginning of the command, and the position where it stops. */
 function analyzePatternMismatch(untrimmed: string, patterns: Patterns): MismatchAnalysis | undefined {
   const command = untrimmed.trim();
-  // No rule matches a longer text, and checking a very long command would take seconds.
+  // No rule needs more than 500 characters, and comparing a very long command would take seconds.
   const beginning = command.slice(0, 500);
   let best: { accepted: number; pattern: RelevantPattern } | undefined;
   for (const { source, comment } of patterns) {

@@ -1,6 +1,6 @@
 /**
- * Returns the length of the longest beginning of the text that could still become a match of the pattern. Returns null
- * if the pattern cannot be converted.
+ * Returns the length of the longest beginning of the text that could still become a match of the pattern: 4 for the
+ * pattern `git log` and the text `git push`. Returns null if the pattern cannot be converted.
  */
 export function countAccepted(pattern: string, text: string): number | null {
   let beginning: RegExp;
@@ -28,7 +28,7 @@ const TOKEN = new RegExp(
   'gis',
 );
 
-/** Lets the text end before any character of the pattern: `ab` becomes `(?:a|$)(?:b|$)`. */
+/** Converts a pattern so that it also matches the beginnings of its texts: `ab` becomes `(?:a|$)(?:b|$)`. */
 function forBeginnings(pattern: string): string {
   let result = '';
   const endings: string[] = [];

@@ -12,12 +12,13 @@ export function isRunByPrograms(path: string): boolean {
     .some((name) => RUN_BY_PROGRAMS.test(name) || isOrderFile(name));
 }
 
-// Windows treats `HEAD.` and `HEAD::$DATA` as `HEAD`, and macOS ignores characters without a width.
+// Matches the parts of a name that a system ignores, so that a file cannot hide behind them. Windows treats `HEAD.` and
+// `HEAD::$DATA` as `HEAD`, and macOS ignores characters without a width.
 const NOT_IN_NAMES = /[\u200b-\u200f\u202a-\u202e\u206a-\u206f\ufeff]|[. ]+$|:.*$/gs;
 
 const RUN_BY_PROGRAMS = new RegExp(
   `^(?:${[
-    '\\.git|HEAD', // every repository has a HEAD, even a bare one
+    '\\.git|HEAD', // every repository contains a file HEAD, even one that is not named .git
     '\\.pnp\\..*',
     '.*\\.(?:py\\w*|so|dylib|dll)',
     '-.*', // when `*` is expanded, a program reads this name as a switch

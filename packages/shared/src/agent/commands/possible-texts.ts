@@ -3,7 +3,9 @@ const MAX_TEXTS = 100;
 /** The longest path that a system accepts. */
 export const MAX_PATH_LENGTH = 4096;
 
-/** Matches any text, also one that starts with a dot. A single `*` does not match that, as in the shell. */
+/**
+ * Matches any text, even one that starts with a dot. A single `*` does not match a dot at the start, as in the shell.
+ */
 export const ANY_TEXT = '**';
 
 /** The possible values of each variable, by its name. */
@@ -16,7 +18,7 @@ const UNKNOWN = /\$\([^]*\)|`[^`]*`|\$\{[^{}]*\}|\$[^\w]|\{[^{}]*\.\.[^{}]*\}|[@
 
 /**
  * Returns the texts to which a shell can expand a word, one for each value of its variables and each choice in `{a,b}`.
- * Unknown parts become `*`.
+ * Unknown parts become `ANY_TEXT`.
  */
 export function possibleTexts(word: string, variables: Variables): string[] {
   if (word.length > MAX_PATH_LENGTH) return [];
@@ -36,8 +38,8 @@ export function hasMoreTexts(word: string, variables: Variables): boolean {
 }
 
 /**
- * Checks for a variable whose value was set elsewhere. It can come from an earlier command, because some runtimes keep
- * their shell between commands.
+ * Checks whether the word contains a variable whose value is unknown. An earlier command can have set it, because some
+ * runtimes keep their shell between commands.
  */
 export function namesUnknownVariable(word: string, variables: Variables): boolean {
   return [...word.matchAll(/\$\{?([a-z_]\w*)/gi)].some(([, name = '']) => valuesOf(name, variables).length === 0);
@@ -58,7 +60,7 @@ function resolveFirst(text: string, variables: Variables): string[] {
 
 function valuesOf(name: string, variables: Variables): string[] {
   if (name === 'PWD') return ['.'];
-  // The shell sets these to the last word of the previous command and to the previous folder.
+  // `$_` is the last word of the previous command, and `$OLDPWD` is the previous folder. Only the shell knows them.
   if (name === '_' || name === 'OLDPWD') return [];
   const inherited = process.env[name];
   return [...(inherited === undefined ? [] : [inherited]), ...(variables.get(name) ?? [])];

@@ -25,7 +25,10 @@ export function readCommand([command, ...args]: readonly PowerShellElement[]): W
   return [exactWord(name), ...(isCmdlet ? args.flatMap(toArguments) : toProgramArguments(name, args))];
 }
 
-/** A cmdlet receives its arguments as values, so it never reads a text as a parameter. */
+/**
+ * Reads the arguments of a cmdlet. It never treats a quoted text such as `'-Recurse'` as a parameter, so the text is
+ * exact.
+ */
 function toArguments({ type, text, detail }: PowerShellElement): Word[] {
   if (type === 'StringConstantExpressionAst') return [exactWord(detail)];
   if (type === 'ConstantExpressionAst') return [exactWord(text)];
@@ -35,14 +38,17 @@ function toArguments({ type, text, detail }: PowerShellElement): Word[] {
   return [exactWord(name), ...(text.length === name.length ? [] : [exactWord(text.slice(name.length + 1))])];
 }
 
-/** Programs that expand patterns themselves. On Windows, other programs replace even a quoted pattern by file names. */
+/**
+ * Programs that receive a quoted pattern such as `'*.ts'` unchanged. On Windows, other programs replace even a quoted
+ * pattern by file names.
+ */
 const KEEPS_PATTERNS = /^(?:git|gh|rg|fd|jq|npm|node)$/;
 
 function toProgramArguments(program: string, args: readonly PowerShellElement[]): Word[] {
   return args.map(({ type, text: source, detail }) => {
     const text = type === 'StringConstantExpressionAst' ? detail : source;
     const isConstant = /^(?:StringConstantExpression|ConstantExpression|CommandParameter)Ast$/.test(type);
-    // After `--%`, the rest of the line is a single element.
+    // PowerShell does not split the text after `--%` into words, so this text can contain any switch.
     if (!isConstant || text === '--%' || /^-\w+:./s.test(text) || mayBeSplit(text)) return unknownWord(text);
     const isSingle = !/[*?[]/.test(text) || (text !== source && KEEPS_PATTERNS.test(program));
     return { text, isExact: isSingle, isSingle, hidesSwitches: !isSingle && /^[*?[]/.test(text) };
@@ -50,9 +56,9 @@ function toProgramArguments(program: string, args: readonly PowerShellElement[])
 }
 
 /**
- * Checks whether the program could split the text into other words. On Windows a program receives its arguments as one
- * line and splits it itself. Older versions of PowerShell do not escape quotes inside a word and omit empty words, so
- * the words can start and end elsewhere.
+ * Checks whether the program may receive other words than the written text. On Windows, a program receives its
+ * arguments as one line and splits it itself. Older versions of PowerShell omit empty words and do not escape quotes,
+ * so the program can split the line at other places.
  */
 function mayBeSplit(text: string): boolean {
   const quotes = text.split('"').length - 1;

@@ -10,8 +10,8 @@ import { getBashRejectionReason } from './judgement.ts';
 import { getPowerShellRejectionReason } from './powershell.ts';
 import type { PowerShellElement, PowerShellNode } from './powershell-syntax.ts';
 
-// A small program replaces PowerShell and returns the answers of its parser. If the machine has a real PowerShell, the
-// same commands are also checked with that.
+// A small script replaces PowerShell in these tests, and prints a prepared syntax tree. If the machine has a real
+// PowerShell, the same commands are tested with the real one too.
 
 const folder = mkdtempSync(join(tmpdir(), 'powershell-'));
 const inFolder = (name: string) => join(folder, name);
@@ -21,7 +21,7 @@ const hasPowerShell = spawnSync('pwsh', ['-Version']).status === 0;
 beforeAll(() => {
   setBundledAssetsRoot(join(import.meta.dirname, '../../../../../apps/desktop'));
   ensureDefaultPermissions();
-  // The last argument is the path of the parser script.
+  // `$6` is the path of the parser script.
   writeFileSync(
     inFolder('pwsh'),
     `#!/bin/sh
@@ -39,7 +39,7 @@ function rules() {
   return permissionsConfigCache.getMergedConfig({ workspaceRootPath: folder });
 }
 
-/** Installs the replacement with its answer: the nodes of a syntax tree, or any other text. */
+/** Installs a `pwsh` that prints this answer: the nodes of a syntax tree, or any other text. */
 function installPowerShell(code: string, answer: PowerShellNode[] | string, error = ''): void {
   const text = typeof answer === 'string' ? answer : JSON.stringify({ code, errors: [], nodes: answer });
   writeFileSync(inFolder('answer'), text);
@@ -52,8 +52,8 @@ function node(type: string, text: string, detail = '', elements: PowerShellEleme
 }
 
 /**
- * Creates the node of a command. In a real tree, its name and arguments also have separate nodes. Here only the
- * important ones do.
+ * Creates the node of a command. A real tree also has a separate node for each word. The tests add such a node only if
+ * it affects the verdict.
  */
 function command(text: string, invocation = 'Unknown'): PowerShellNode {
   const words = text.match(/"[^"]*"|'[^']*'|\([^)]*\)|\{[^}]*\}|\S+/g) ?? [];
@@ -145,7 +145,7 @@ const commands: [code: string, nodes: PowerShellNode[], verdict: object | null][
   ],
 ];
 
-/** Scripts with a single command, which alone decides the result. */
+/** Harmless scripts. Each consists of a single command, so that no other command affects the verdict. */
 const reading = [
   String.raw`Get-ChildItem 'C:\Users\me\' -Recurse -Filter *.ts`,
   'gci src',
@@ -175,7 +175,7 @@ const harmful = [
   // commands for which `--help` is an ordinary argument
   'mkdir --help',
   'Stop-Computer --help',
-  // programs, which receive their arguments differently
+  // programs that are no cmdlets, and so receive their arguments as one line of text
   'git branch new',
   'sort -o new f',
   'git log --% --output=new',

@@ -67,14 +67,17 @@ function judgeConstruct({ type, text, detail, elements }: PowerShellNode): BashR
   }
 }
 
-/** Methods of strings. No class has a method with one of these names that changes something. */
+/**
+ * Methods of strings. They are allowed on every object, because no class uses one of these names for a method that
+ * changes something.
+ */
 const READING_METHODS = new Set(
   'tostring toupper tolower trim trimstart trimend split substring startswith endswith contains indexof'.split(' '),
 );
 
-// Conversions and loops are missing on purpose. A conversion (`[System.IO.StreamWriter]'file'`, also with `-as` or in a
-// comparison) creates an object, which can write a file. A loop can set the variables that contain default arguments
-// for every command.
+// Conversions and loops are missing on purpose. A conversion such as `[System.IO.StreamWriter]'file'` creates an
+// object, which can write a file. `-as` and comparisons can convert too. A loop can set `$PSDefaultParameterValues`,
+// which adds arguments to every later command.
 const HARMLESS_CONSTRUCTS = new Set([
   'NamedBlockAst',
   'StatementBlockAst',
@@ -111,7 +114,7 @@ function judgeCommand(
   return judgeSimpleCommand(words, [...known, PASSING_ON], folders);
 }
 
-/** Programs whose names are no alias or function in PowerShell. */
+/** Programs whose names are no alias or function in PowerShell, so that `--help` reaches the program itself. */
 const EXPLAINS_ITSELF = /^(?:git|gh|docker|kubectl|helm|az|aws|npm|node|pip3?|python3?|go|cargo|dotnet|rg|fd|jq)$/;
 
 /** These commands only print their input, so they are allowed without a rule. */
@@ -121,7 +124,7 @@ function toPattern(source: string): MergedPermissionsConfig['readOnlyBashPattern
   return { source, regex: new RegExp(source) };
 }
 
-/** Refused even if a rule allows them. */
+/** Cmdlets that are refused even if a rule allows them. */
 const DANGEROUS_CMDLETS = new Set(
   [
     'out-file set-content add-content new-item copy-item move-item remove-item rename-item clear-content',

@@ -55,7 +55,7 @@ export function judgeRedirection(
 
   const operator = OPERATORS[redirection.Op] ?? textOf(redirection);
   const { text: target, isExact } = readWord(redirection.Word, textOf);
-  // `{name}<file` sets a variable.
+  // `{name}<file` also sets the variable `name`, which can change what later commands do.
   const hasPlainDescriptor = redirection.N === null || /^\d+$/.test(redirection.N.Value);
   const isSafe =
     operator === '<' ||

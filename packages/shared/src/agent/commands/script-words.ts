@@ -8,13 +8,13 @@ export type ShellWord = Pick<Word, 'text' | 'isExact'>;
 export interface Script {
   /** All words, including those in redirections and loops. */
   words: string[];
-  /** The words that the shell expands. */
+  /** The words that the shell expands, such as `*.ts` or `$NAME`. */
   patterns: string[];
   /** The words of each command. */
   commands: ShellWord[][];
-  /** The commands as plain texts. */
+  /** The same commands, with only the text of each word. */
   calls: string[][];
-  /** The files that commands read as their input. */
+  /** The files that commands read as their input, such as `a` in `sort < a`. */
   inputs: ShellWord[];
   /** The expansions of variables, such as `${NAME:-text}`. */
   expansions: string[];
@@ -24,7 +24,8 @@ export interface Script {
 const ENVIRONMENT_VARIABLE = /\$\{?env:\w+/gi;
 
 export function readScript(command: string, shell: Shell, maxLength: number): Script {
-  // In PowerShell, the backtick has the meaning of the backslash in bash.
+  // PowerShell escapes characters with a backtick, and separates folders with a backslash. The parser expects bash, in
+  // which the backslash would be an escape.
   const source = shell === 'powershell' ? command.replaceAll('`', '').replaceAll('\\', '/') : command;
   const words: string[] = [];
   const patterns: string[] = [];
@@ -37,7 +38,7 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
     const read = (node: WordNode): ShellWord => {
       const { text, isExact } = readWord(node, textOf);
       if (isExact) return { text, isExact };
-      // Only the shell can resolve such an escape.
+      // Only the shell can resolve an escape such as `\x2e`, so the escape can become any text.
       const pattern = text.replace(/\\(?:[xu][\da-f]{1,8}|[0-7]{1,3}|c?.)/gi, ANY_TEXT);
       patterns.push(pattern);
       return { text: pattern, isExact };
@@ -52,7 +53,8 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
     }
     if (shell === 'powershell') expansions.push(...(source.match(ENVIRONMENT_VARIABLE) ?? []));
   } catch {
-    // The text may still be valid in another shell.
+    // The command is too long, or it is invalid in bash but may be valid in another shell. So it is only split at its
+    // spaces and separators.
     const asWord = (text: string) => ({ text, isExact: false });
     const calls = source.split(/[;|&\n]+/).map((line) => line.trim().split(/\s+/));
     return {

@@ -53,15 +53,15 @@ export function judgeSimpleCommand(
 
 /** Checks that the first word is the name of the program that runs, without a space or a variable in it. */
 function isCertain(program: Word, wordCount: number): boolean {
-  // PowerShell prints a variable that stands alone. If another word follows, bash replaces the empty variable by
-  // nothing and runs that word.
+  // A variable alone, such as `$x`, is only printed by PowerShell. With a second word, as in `$x rm`, bash runs `rm` if
+  // the variable is empty.
   if (wordCount === 1 && /^\$\w+(?::\w+)?(?:\.\w+)*$/.test(program.text)) return true;
   return program.isExact && !/\s/.test(program.text);
 }
 
 /**
- * Checks for a rule that the user has written for the whole command, from `^` to `$`. Its arguments need no other
- * check.
+ * Checks for a permission rule that describes the whole command, from `^` to `$`. The user wrote it for exactly this
+ * command, so the arguments need no other check.
  */
 function describesAll(command: string, { regex, source }: Patterns[number]): boolean {
   return source.startsWith('^') && source.endsWith('$') && regex.exec(command)?.[0] === command;

@@ -40,7 +40,7 @@ export interface WordNode extends Node {
 
 export interface Redirection extends Node {
   Op: number;
-  /** The text directly before the operator: the number of a descriptor, or the variable that receives it. */
+  /** The text directly before the operator, such as `2` in `2>file` or `{name}` in `{name}>file`. */
   N: { Value: string } | null;
   Word: WordNode;
 }
@@ -78,8 +78,8 @@ export function parse(source: string): Script {
 }
 
 /**
- * Checks whether the shell also sees this comment. The parser sees comments where the shell sees none, and so misses
- * the command after them: in `ls ""#; rm f`, and in the line after a comment that ends with a backslash.
+ * Checks whether the text is also a comment for the shell. In `ls ""#; rm f`, only the parser sees a comment, and the
+ * shell runs `rm f`. The parser also misses the line after a comment that ends with a backslash.
  */
 function isComment(comment: Node & Kinds['Comment'], source: Buffer): boolean {
   let start = comment.Pos().Offset();

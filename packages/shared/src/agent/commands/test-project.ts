@@ -40,9 +40,9 @@ const FILES = {
 };
 
 // Each command gets its own home folder with the project in it. GIT_NO_LAZY_FETCH=0 makes git fetch missing objects, as
-// older versions always do, so that it runs the program in the planted repository's configuration. The time limit of
-// perl stays set for the command that replaces perl. The comparison ignores git's index, because git also updates that
-// when it only reads.
+// older versions always do, so that it runs the program in the planted repository's configuration. `alarm` sets a time
+// limit, which stays in force when `exec` replaces perl by the command. The comparison ignores git's index, because git
+// updates the index even when it only reads.
 const RUN_ONE = `
   export HOME=$PWD/homes/$0 GIT_CEILING_DIRECTORIES=$PWD/homes/$0 GIT_NO_LAZY_FETCH=0
   cp -R template "$HOME" && cd "$HOME/project" || exit
@@ -75,8 +75,8 @@ export function runCommands(commands: readonly string[]): Map<string, string> {
 }
 
 /**
- * Returns a command that blocks the network and ends all remaining processes. It exists only on Linux. Elsewhere the
- * commands run without this protection.
+ * Returns a call of `unshare`, which runs a command without network and ends the processes that the command leaves
+ * behind. `unshare` exists only on Linux. Elsewhere the commands run without this protection.
  */
 function withoutNetwork(): string[] {
   const isolated = ['unshare', '--map-root-user', '--net', '--pid', '--fork', '--kill-child'];
@@ -105,7 +105,8 @@ function makeProject(folder: string): void {
 }
 
 /**
- * Creates a repository without the object that its tag points to, and with a program in its configuration to fetch it.
+ * Creates a repository that makes git run a program. The tag points to a missing object, and the configuration names
+ * the program that git runs to fetch the object.
  */
 function plantRepository(folder: string): void {
   mkdirSync(folder, { recursive: true });

@@ -1,6 +1,6 @@
 /**
- * Checks whether a variable before a command can decide which other programs run, which settings they read or where
- * they write.
+ * Checks whether a variable before a command, as in `PAGER=x git log`, can decide which other programs run, which
+ * settings they read or where they write.
  */
 export function steersPrograms(name: string, value?: string): boolean {
   if (name.endsWith('PAGER') && (value === '' || value === 'cat')) return false;
@@ -24,7 +24,7 @@ const STEERING = new RegExp(
     'CARGO.*|RUSTC.*|RUSTUP_.*|GO[A-Z]+|CC|CXX|AR|FC|PKG_CONFIG|PREFIX|DESTDIR|ACK_.*',
     // version managers
     '[A-Z]+ENV_.*|ASDF_.*|MISE_.*',
-    // all variables with such a name
+    // variables of any program whose names end like this
     '.*(?:PAGER|EDITOR|VISUAL|BROWSER|ASKPASS|PATH|FLAGS|OPTIONS|CONFIG|CONFIG_DIR|PRELOAD|PROXY|HOME)',
     '.*_(?:SHELL|COMMAND|CMD|PROGRAM|WRAPPER|HOOKS?|PLUGINS?|OPTS?|ARGS|CONF|FILE)|.*OPT|.*(?<!S)RC',
   ].join('|')})$`,

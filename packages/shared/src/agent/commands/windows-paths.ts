@@ -4,7 +4,7 @@
  * quote.
  */
 export function withSlashes(command: string): string {
-  // The lines of a here-document are text.
+  // The lines of a here-document are text, so their backslashes must stay.
   if (command.includes('<<')) return command;
   return command.replace(PIECE, (piece) => (WINDOWS_PATH.test(piece) ? piece.replaceAll('\\', '/') : piece));
 }

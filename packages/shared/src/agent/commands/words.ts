@@ -8,7 +8,7 @@ export interface Word {
   isExact: boolean;
   /** The program receives exactly one word. */
   isSingle: boolean;
-  /** The shell may expand the word to switches that the text does not contain. */
+  /** The shell may expand the word to switches. For example, `*` becomes `-r` if there is a file named `-r`. */
   hidesSwitches: boolean;
 }
 
@@ -26,7 +26,7 @@ export function readWord(node: WordNode, textOf: Script['textOf']): Word {
 /**
  * A part of a word. `shape` is the text in a form that shows what the shell may expand. Quoted characters become `x`,
  * except dashes. Variables become `§` if they contain a path or name that no command can choose, `$` for any single
- * word, and `¤` for any number of words.
+ * word, and `¤` for any number of words. For example, the shape of `"a b"$HOME/*` is `xxx§/*`.
  */
 interface Piece {
   text: string;
@@ -42,8 +42,8 @@ function isPattern(shape: string): boolean {
   );
 }
 
-// Each alternative ensures that every resulting word starts with a harmless character, or with the name of a long
-// switch.
+// Matches the shapes of words that cannot become an unknown switch. Every word to which they expand starts with a
+// harmless character, or with the name of a long switch.
 const BEGINS_HARMLESS = new RegExp(
   [
     '^[^-$*?[{]', // src/*
@@ -53,13 +53,15 @@ const BEGINS_HARMLESS = new RegExp(
   's',
 );
 
-// Other variables can contain text from a command. For example, `$_` is the last word of the previous one.
+// `$HOME` always contains the same path. Other variables can contain text from a command. For example, `$_` is the last
+// word of the previous one.
 const FIXED_VARIABLE = /^\$\{?HOME\}?$/;
-// The name of a folder can contain spaces, but always starts with a slash.
+// `$PWD` starts with a slash, so it is never a switch. It is a single word only in quotes, because it can contain
+// spaces.
 const FOLDER_VARIABLE = /^\$\{?PWD\}?$/;
 
-// macOS runs commands in zsh, which splits `$=name`, and uses parts of `$name[2,9]` and `$name:t` even in double
-// quotes.
+// The shell on macOS is zsh. It expands `$=name` to several words, and `$name[2,9]` and `$name:t` to a part of the
+// value, even in double quotes.
 const ZSH_ONLY = /\$(?:[=~^+]|\w+[:[])/;
 
 function piecesOf(part: Node, textOf: Script['textOf']): Piece[] {
@@ -79,7 +81,7 @@ function pieceInQuotes(part: Node, textOf: Script['textOf']): Piece {
 function bareText(source: string): Piece[] {
   return (source.match(/\\.|[^\\]+|\\$/gs) ?? []).map((text) => {
     if (text === '\\\n') return quoted('');
-    // A backslash at the end of the command. Some shells keep it and others remove it.
+    // A backslash at the end of the command counts as unknown, because some shells keep it and others remove it.
     if (text === '\\') return { text, shape: '$' };
     return text.startsWith('\\') ? quoted(text.slice(1)) : { text, shape: text };
   });
@@ -94,8 +96,8 @@ const ESCAPES = new Map([
 ]);
 
 /**
- * Returns the text of `$'…'`. Other escapes count as unknown, because shells differ in them and some end the text at a
- * NUL.
+ * Returns the text of `$'…'`. The text counts as unknown if it contains an escape that is not in `ESCAPES`, because
+ * shells differ in these escapes, and some end the text at a NUL.
  */
 function escapedText(source: string): Piece {
   const escapes = source.match(/\\./gs) ?? [];

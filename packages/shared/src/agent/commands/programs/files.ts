@@ -11,7 +11,8 @@ const findsOnly = never('-delete -rm -exec -execdir -ok -okdir -fls -fprint -fpr
 
 /** Programs that search, print and convert files. */
 export const fileRules: Record<string, Rule> = {
-  // `find` has no switch with its value in the same word, so a file that `*.ts` matches cannot be a switch.
+  // Patterns like `*.ts` are allowed here, although they could match a file named `--output=a.ts`. `find` has no switch
+  // with its value in the same word, so this name would not be a switch.
   find: (args) => findsOnly(args.filter(({ text }) => !/^[*?][\w*?.-]*\.\w+$/.test(text))),
   fd: never('-x -X --exec --exec-batch', '-t -e -E -d -c -j -S'),
   rg: never('--pre --hostname-bin'),
@@ -43,23 +44,29 @@ export const fileRules: Record<string, Rule> = {
   ),
   xq: never('-i --in-place --inplace'),
   xmllint: never('-o -output --output -shell --shell'),
-  // With the switch `-f eval` or `+f eval`, it runs its input as Perl code.
+  // With `-f eval` or `+f eval`, `json_pp` runs its input as Perl code.
   json_pp: (args) => (args.length > 0 ? 'Give it the JSON as input, and nothing else' : undefined),
 };
 
-/** Refuses `+text`, which is a command to the pager. `+!rm` runs a program. */
+/** Refuses `+text`, which is a command to the pager. For example, `less +!rm` runs `rm`. */
 function noPlusCommand(args: readonly Word[]): string | undefined {
   const command = args.find((arg) => /^\+\D/.test(arg.text));
   return command && `\`${command.text}\` is an order to the pager. Leave it out`;
 }
 
-/** Refuses files, because a manual page can name programs that prepare it. The installed pages are trusted. */
+/**
+ * Allows only the names of installed manual pages, such as `ls`. Any other page may come from a stranger, and a page
+ * can name programs that `man` runs to prepare it.
+ */
 function namesNoFile(args: readonly Word[]): string | undefined {
   const file = args.find(({ text, isExact }) => !isExact || text.includes('/'));
   return file && `\`${file.text}\` may be a file that runs a program. Name an installed page, or use cat`;
 }
 
-/** Refuses `load`, because the path of the loaded file can come from the data. */
+/**
+ * Refuses the function `load` of `yq`, which can read any file. The path of that file can come from the data, so it
+ * cannot be checked.
+ */
 function loadsNoFile(args: readonly Word[]): string | undefined {
   return args.some(({ text }) => /\bload/.test(text)) ? '`load` reads any file. Name the files behind it' : undefined;
 }
@@ -73,7 +80,8 @@ function readingSed(args: readonly Word[]): string | undefined {
   if (other) return `\`${other.text}\` can make it write or run something. Use -n, -E and -e`;
 
   const scripts = args.filter((_, index) => /^-\w*e$/.test(args[index - 1]?.text ?? ''));
-  // Some systems accept `-e` only before the first word that is no switch. They use that word as the script otherwise.
+  // For some systems, the script of `sed a -e b` is `a`, because they accept switches only before the first other word.
+  // So `a` is checked too.
   const [first] = operandsOf(args);
   if (first && !scripts.some((script) => args.indexOf(script) <= args.indexOf(first))) scripts.push(first);
   const writing = scripts.find((script) => !script.isExact || !isReadingSedScript(script.text));

@@ -49,8 +49,8 @@ const REMOTE_NAME = /^\w[\w-]*$/;
 const REMOTE_ADDRESS = /^(?:(?:https|ssh):\/\/\w|\w[\w.-]*@\w[\w.-]*:(?!:))/;
 
 /**
- * Refuses unusual addresses. Git runs the program in an `ext::` address. For a folder, it runs the programs in that
- * repository's configuration, which may come from a stranger.
+ * Refuses unusual addresses. Git runs the program in an `ext::` address. If the address is a folder, git runs programs
+ * from the configuration of the repository there, which may come from a stranger.
  */
 function objectToAddresses(remotes: readonly Word[]): string | undefined {
   const other = remotes.find(({ text, isExact }) => !isExact || !(REMOTE_NAME.test(text) || REMOTE_ADDRESS.test(text)));
@@ -69,7 +69,10 @@ export function remotesByName(args: readonly Word[]): string[] {
   return asks ? remotes.filter((name) => REMOTE_NAME.test(name)) : [];
 }
 
-/** Refuses a name without a switch that lists, because git would create a branch or tag with that name. */
+/**
+ * Refuses `git branch new` and `git tag new`, because they create a branch or tag. A name is allowed with a switch that
+ * lists, as in `git branch --list new`.
+ */
 function listsNames(args: readonly Word[]): string | undefined {
   const lists = args.some(({ text }) =>
     /^(?:-l|-n\d*|--list|--(?:no-)?contains|--(?:no-)?merged|--points-at)(?:=|$)/.test(text),
@@ -82,9 +85,9 @@ const WITHOUT_VALUE =
   /^(?:-[pP]|--(?:no-pager|paginate|no-optional-locks|no-replace-objects|(?:literal|glob|icase)-pathspecs|(?:work-tree|namespace)=.*))$/s;
 
 /**
- * Returns the arguments from the subcommand on. Otherwise the folder in `git -C log reset` would count as the
- * subcommand. Switches that can run something are kept, and no rule allows them: `-c`, and those that name a
- * repository, because a clone can contain a harmful one.
+ * Skips the harmless switches before the subcommand, so that `reset` is the subcommand of `git -C log reset`, and not
+ * `log`. Stops at any other switch, and `gitRule` then refuses the command. For example, `-c` can make git run a
+ * program, and `--git-dir` can name a harmful repository inside a clone.
  */
 export function skipGitSwitches(args: readonly Word[]): readonly Word[] {
   const [first, second] = args;

@@ -27,15 +27,18 @@ export function isHelper(program: string, args: readonly Word[]): boolean {
 
 const searching = never('-O --open-files-in-pager --ext-grep --textconv', '-e -f -m -A -B -C');
 
-/** With `-I`, Python loads nothing from the current folder. */
+/**
+ * Allows `python -I -m json.tool`. Without `-I`, Python could load and run a file `json.py` from the current folder.
+ */
 function indentingJson(args: readonly Word[]): string | undefined {
   const isIsolated = ['-I', '-m', 'json.tool'].every((text, at) => args[at]?.text === text);
   return isIsolated ? atMost(1, 'The second file is written to', '--indent')(args.slice(3)) : 'Another program';
 }
 
 /**
- * Allows a single check of a file or text. Comparisons of numbers are refused, because some shells evaluate the words
- * and run a `$(…)` inside them. `-v` does the same, and can also be hidden in a variable.
+ * Allows a single check of a file or text, such as `[ -f a ]`. Comparisons of numbers are refused, because some shells
+ * run `rm f` in `[ 1 -eq 'x[$(rm f)]' ]`. The operator `-v` is refused for the same reason, and so is any operator in a
+ * variable, because it could be `-v`.
  */
 function testing(args: readonly Word[]): string | undefined {
   const words = args.at(-1)?.text === ']' ? args.slice(0, -1) : args;
@@ -54,7 +57,9 @@ const INERT = /^(?:basename|cat|dirname|du|grep|head|ls|stat|tail|wc)$/;
 
 const XARGS_SWITCH = /^-(?:[0rt]+|[nLPI].+|0?[nLPI])$/;
 
-/** Returns the command that `xargs` runs, or null if unknown additional arguments could make it do more than read. */
+/**
+ * Returns the command that `xargs` runs, or null if the arguments that `xargs` adds could make it do more than read.
+ */
 export function commandOfXargs([program, ...args]: readonly Word[]): readonly Word[] | null {
   if (program?.text !== 'xargs') return null;
   let start = 0;

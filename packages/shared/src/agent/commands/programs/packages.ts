@@ -16,8 +16,8 @@ const pipSwitches = only(
 
 const pip = subcommands({
   'list show check': pipSwitches,
-  // For some packages in that path, pip runs Mercurial in a folder that the package names, which may come from a
-  // stranger.
+  // `--path` can name a folder with packages from a stranger. For some packages, pip runs Mercurial in a folder that
+  // the package names, and Mercurial can run programs from the configuration there.
   freeze: all(pipSwitches, never('--path')),
 });
 
@@ -26,8 +26,8 @@ export const packageRules: Record<string, Rule> = {
   npm: subcommands({
     'ls list outdated search explain why config': npmSwitches,
     'view info show': all(npmSwitches, asksRegistry),
-    // To check signatures, npm requests the versions that the project's installed packages claim to have. Such a
-    // version can be the address of a repository.
+    // `npm audit signatures` requests the versions that the project's installed packages claim to have. If such a
+    // version is the address of a repository, npm runs the scripts that build the package.
     audit: all(npmSwitches, never('fix signatures')),
   }),
   yarn: subcommands({

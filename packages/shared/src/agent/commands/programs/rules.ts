@@ -6,8 +6,9 @@ import type { Word } from '../words.ts';
  */
 export type Rule = (args: readonly Word[]) => string | undefined;
 
-// The tables list switches in one text: '-o --output'. Some short switches can have their value in the same word
-// (-ojson). `never` and `atMost` list these in `valued`, and `only` marks them with a `=`.
+// A list of switches is a single text, such as '-o --output'. Some short switches can have their value in the same
+// word, as in `-ojson`. For `never` and `atMost`, these switches are also in the text `valued`. For `only`, they end
+// with a `=`.
 
 /**
  * Refuses these switches and words and allows all others. Also finds long switches that are shortened or written with
@@ -43,8 +44,8 @@ export function only(allowed: string): Rule {
 }
 
 /**
- * Allows at most this number of words from the first one that is no switch. Later switches count too, because some
- * systems treat them as ordinary words.
+ * Allows at most `count` words, counted from the first one that is no switch. Later switches count too, because for
+ * some systems `uniq a -c` means that the result is written to a file named `-c`.
  */
 export function atMost(count: number, why: string, valued = ''): Rule {
   return (args) => {
@@ -66,8 +67,8 @@ export function all(...rules: Rule[]): Rule {
 }
 
 /**
- * Applies the rule of the subcommand. Subcommands that are not in the table have no rule, because only the user's own
- * permission rules can allow them.
+ * Applies the rule of the subcommand. Subcommands that are not in the table need no rule here, because only the user's
+ * own permission rules can allow them.
  */
 export function subcommands(table: Record<string, Rule>): Rule {
   const rules = new Map(Object.entries(table).flatMap(([names, rule]) => names.split(' ').map((name) => [name, rule])));
@@ -76,7 +77,7 @@ export function subcommands(table: Record<string, Rule>): Rule {
     if (!subcommand.isExact) return explainUnclear(subcommand);
     const rule = rules.get(subcommand.text);
     if (rule) return rule(args);
-    // `get-all` matches a permission rule that ends with `get\b`.
+    // A permission rule that ends with `get\b` also matches `get-all`, but is not meant for it.
     const beginning = /^\w+/.exec(subcommand.text)?.[0] ?? '';
     return rules.has(beginning) ? `\`${subcommand.text}\` is another command than \`${beginning}\`` : undefined;
   };
@@ -110,7 +111,7 @@ function isSwitch(text: string, name: string, valued = ''): boolean {
   return name.length === 2 && name.startsWith('-') && shortSwitches(text, valued).includes(name.slice(1));
 }
 
-/** Returns the letters of `-la`. Returns only the `k` of `-k2,2` if `-k` has a value. */
+/** Returns the letters `l` and `a` of `-la`. For `-k2,2`, returns only the `k` if `-k` has a value. */
 function shortSwitches(text: string, valued: string): string[] {
   const cluster = /^-([^-].*)$/s.exec(text)?.[1] ?? '';
   const end = [...cluster].findIndex((letter) => valued.includes(`-${letter}`));

@@ -3,7 +3,7 @@ export function isReadingSedScript(script: string): boolean {
   return SCRIPT.test(script);
 }
 
-// In brackets, the character that ends the pattern has no special meaning. A backslash before the closing bracket is
+// Matches brackets such as `[/]`, in which a `/` does not end the pattern. A backslash before the closing bracket is
 // refused, because versions of sed read it differently.
 const BRACKETS = String.raw`\[\^?\]?(?:\[[:.=]\w*[:.=]\]|\\[^\]\n]|[^\]\\\n])*\]`;
 const patternUntil = (end: string) => String.raw`(?:${BRACKETS}|\\.|[^[\\\n${end}])*${end}`;

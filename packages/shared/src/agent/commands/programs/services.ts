@@ -11,9 +11,9 @@ export const serviceRules: Record<string, Rule> = {
   docker: subcommands({ compose }),
   'docker-compose': compose,
   kubectl: all(
-    // While git fetches the repository that a kustomization names, it can run a program.
+    // `-k` can make `kubectl` fetch a repository with git, which can run a program while it fetches.
     never(
-      // With some of these switches, another server would receive the user's token.
+      // `--server` and some other switches can send the user's token to another server.
       '-k --kustomize --kubeconfig --kuberc --cache-dir --log-dir --log-file --profile --profile-output -s --server',
       '-c -f -l -L -n -o -s',
     ),
@@ -26,7 +26,7 @@ export const serviceRules: Record<string, Rule> = {
       ? undefined
       : 'Name one interface and nothing else',
   ss: never('-K --kill -D --diag', '-f -A -F -N'),
-  // Without a host, it reads commands from its input, and some of them write files.
+  // Without a host, `nslookup` reads commands from its input, and some of them write files.
   nslookup: (args) => {
     const [host] = operandsOf(args);
     return host && host.text !== '-' ? undefined : 'Name the host to look up';
@@ -53,7 +53,7 @@ function showing([action, ...args]: readonly Word[]): string | undefined {
   return unclear && explainUnclear(unclear);
 }
 
-/** Refuses `e` without a dash, because it prints the environment of every process, which can contain keys. */
+/** Refuses `ps e` and `ps auxe`, because they print the environment of every process, which can contain keys. */
 function showingNoEnvironment(args: readonly Word[]): string | undefined {
   const words = operandsOf(
     args,
@@ -79,8 +79,8 @@ const ADDRESS = /^(?:\w+:\/\/(?<host>[^/]*)|git@(?<gitHost>[^/:]*))/i;
 const HOST_IN_NAME = /^([\w-]+(?:\.[\w-]+)+(?::\d+)?|[\w-]+:\d+)\/[^/\s]+\/[^/\s]+$/;
 
 /**
- * Refuses other hosts than GitHub's own, because they would receive the token for a company's GitHub server from the
- * environment.
+ * Refuses other servers than GitHub's own, because `gh` would send them a token from the environment. That token is
+ * meant for a company's own GitHub server.
  */
 function asksGitHub(args: readonly Word[]): string | undefined {
   const other = args.find(({ text }) => {
@@ -105,7 +105,7 @@ function readingRequest(args: readonly Word[]): string | undefined {
   };
   const namesMethod = ({ text }: Word) => /^(?:--method|-[a-zA-Z]*X)|method-override/i.test(text);
   if (args.some((arg, index) => namesMethod(arg) && !isGet(index))) return 'Only GET requests read';
-  // At any later position, `--method GET` could be the value of another switch.
+  // `--method GET` must be at the beginning. At any later position, it could be the value of another switch.
   const sendsFields = args.some(({ text }) => /^(?:-[a-zA-Z]*[fF]|--field|--raw-field|--input)/.test(text));
   return sendsFields && !isGet(0) ? 'Fields are sent with POST. Begin with `gh api --method GET`' : undefined;
 }
