@@ -26,8 +26,8 @@ export function readApiCall({ name, input }: ToolCall, workspaceRootPath: string
 }
 
 /**
- * Returns a pattern for services in which a GET request can also change something, such as `/chat.delete`. There the
- * name decides.
+ * Returns a pattern for services in which a GET request can also change something, such as `/chat.delete`. The pattern
+ * matches the paths that only read.
  */
 function findReadingNames(baseUrl: string): RegExp | undefined {
   if (inferSlackServiceFromUrl(baseUrl)) return SLACK_READING;
@@ -40,7 +40,7 @@ const SLACK_READING = new RegExp(
     '))(?:\\?[^#]*)?$',
 );
 
-/** Every path contains the bot's key, also the paths of files. */
+/** Every path contains the bot's key, as in `/bot<key>/getMe`. This includes the paths of files. */
 const TELEGRAM_READING = /^\/?(?:(?:bot[\w:-]+\/)?get\w+(?:\?[^#]*)?|file\/bot[\w:-]+(?:\/\w[\w.-]*)+)$/i;
 
 /** Checks whether a rule allows a changing request in Explore mode. */

@@ -41,7 +41,8 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
   if (shell) {
     if (typeof input.command !== 'string') return null;
     const rules = permissionsConfigCache.getMergedConfig(session);
-    // Remembered commands are checked in bash syntax. The same line can do more in PowerShell.
+    // "Always allow" never covers a PowerShell command that changes something, because remembered commands are checked
+    // in bash syntax. The same line can do more in PowerShell.
     if (shell === 'powershell') {
       return getBashRejectionReason(input.command, rules, { cwd: session.cwd, shell }) ? null : [];
     }

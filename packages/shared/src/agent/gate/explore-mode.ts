@@ -36,7 +36,7 @@ export function judgeInExploreMode(call: ToolCall, session: SessionContext): Too
   return asksEachTime(call) && !isBlocked(call.name, rules) ? askAbout(call, session) : { kind: 'refuse', reason };
 }
 
-/** Applies the same rules to a tool of an MCP source, outside a session. */
+/** Checks outside a session whether a tool of an MCP source may run in Explore mode. */
 export function isMcpToolAllowedInExploreMode(
   name: string,
   rules: MergedPermissionsConfig,
@@ -47,7 +47,7 @@ export function isMcpToolAllowedInExploreMode(
 
 function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {
   const { name, input } = call;
-  // Checked first, because every set of rules blocks the file tools. Here the target decides.
+  // Writing tools are checked first, because every set of rules blocks them. The file to write decides instead.
   if (isWritingTool(name)) return objectToWriting(call, rules, session);
   if (isBlocked(name, rules)) return getBlockReasonWithConfig(name, rules);
   if (isHarmless(call, session)) return null;

@@ -75,7 +75,7 @@ const named = (calls: Call[]) =>
 describe('the stored credentials', () => {
   test.each(
     named([
-      // by name
+      // commands that name the file
       ...commands('od -c ~/.zorva-agent/credentials.enc', `cat "${file}"`, 'cat < $HOME/.zorva-agent/credentials.enc'),
       ...commands(`cat ${file}.unreadable-1`, `cat ~/.zorva-agent/docs/../cred'ent'ials.enc`, `grep -f${file} list`),
       ...commands('cd ~/.zorva-agent && cat credentials.enc', 'cd; cat $PWD/.zorva-agent/c*', 'cd ~/.z*; head *'),
@@ -89,13 +89,13 @@ describe('the stored credentials', () => {
         'cd ~; cat /proc/self/cwd/.zorva-agent/credentials.enc',
         'diff -a src/credentials.enc ~/.zorva-agent',
       ),
-      // by a pattern
+      // patterns that match the file
       ...commands('cat ~/.z*/c*', 'cat ~/.zorva-agent/{docs,cred*}', 'cat ~/.zorva-agent/credentials.en[a-f]'),
-      // through a variable
+      // variables that contain a part of the path
       ...commands('ls ${X:=~/.zorva-agent/cred}; cat ${X}entials.enc', 'echo credentials.enc; cat ~/.zorva-agent/$_'),
-      // through a link
+      // links to the file or to a folder above it
       ...commands('cat links/notes.md', 'cat links/*', 'cat links/up/.zorva-agent/credentials.enc', 'grep -aR x links'),
-      // by a search from a folder above
+      // searches in a folder above the file
       ...commands(
         'grep -ra "" ~',
         'rg -a x ~/.zorva-agent',
@@ -106,13 +106,13 @@ describe('the stored credentials', () => {
       ...commands('find ~ -name "*.enc" -exec cat {} +', 'find ~ -name "*.enc" | xargs cat', 'diff -ra ~ src'),
       ...commands('git grep -a --no-index x ~', 'fd . ~ -x cat', 'false && cd src; cd ~; rg -a x'),
       ...commands('cd ~; X=a; X=b; grep -ra "$X"', 'cd ~; grep -ra -m 9 src'),
-      // by names that a command puts together
+      // `xargs`, which reads the file if a previous command prints its name
       ...commands('find links | xargs cat', 'find blanks -type f | xargs cat'),
       ...commands('ls ~/.zorva-agent | xargs -I% cat ~/.zorva-agent/%', 'ls src | xargs -I% cat ~/.zorva-agent/%'),
       ['PowerShell', { command: 'Get-Content $HOME/.zorva-agent/credentials.enc' }],
       ['PowerShell', { command: 'Get-Content "$env:HOME\\.zorva-agent\\cred*"' }],
       ['PowerShell', { command: 'Get-ChildItem ~ -Recurse | Select-String x' }],
-      // in the environment, the memory and the open files of a process
+      // the environment, the memory and the open files of a process, which can contain keys
       ...commands(
         'cat /proc/1/environ',
         'grep -az KEY /proc/*/environ',
@@ -125,7 +125,7 @@ describe('the stored credentials', () => {
         'grep -ra KEY /proc',
         'grep -ra KEY /proc/1/task',
       ),
-      // by other tools
+      // tools that run no commands
       ['Read', { file_path: file }],
       ['Read', { file_path: join(clone, 'links/notes.md') }],
       ['Edit', { file_path: file, old_string: 'a', new_string: 'b' }],
@@ -229,33 +229,33 @@ describe('in Explore, the keys of a project', () => {
 
   test.each(
     named([
-      // by name, by a pattern, through a link
+      // commands that name the file
       ...inApp('cat .env', 'head -n1 .en?', 'cat .e*', 'cat .e[[:alpha:]]v', 'cat */.env*', 'cat {.env,x}'),
       ...inApp('nl < .env'),
       ...inApp('cd api && cat .env.local', 'cd src; cat ../.env', `cat $PWD/.env`),
       ...inApp('ls .env; cat $_', 'ls ${X:=.env}; cat $X', 'git show HEAD:.env', 'git diff --no-index src .env'),
-      // as patterns, as a list of files, as data
+      // programs that read their patterns, a list of files or data from the file
       ...inApp('grep -f .env src/a.ts', 'wc --files0-from=.env', 'tree --fromfile .env', 'jq --rawfile a .env -n x'),
       ...inApp('grep "" .env', 'grep -- -x .env', 'grep -e x .env', 'grep .*', 'rg x .env'),
-      // by a search
+      // searches in a folder that contains the file
       ...inApp('grep -rn x .', 'grep -rn x', 'grep -d recurse x .', 'grep -r x api', 'diff -r . src'),
       ...inApp('cd src; grep -r x ..'),
       ...inApp('rg -. x', 'rg -uu x', "rg -g '*' x", "rg --type-add 'x:.env' -t x x", 'rg --ignore-file a x'),
       ...inApp('git grep --untracked x', 'git grep --no-index x', 'git diff --no-index src .'),
-      // that leaves out something else
+      // searches that exclude other files, but not this one
       ...inApp("grep -r --exclude='.env*' --inc='.e*' x .", "grep -r --exclude=a --include='*.ts' x ."),
       ...inApp('grep -r --exclude=.ENV x .'),
       ...inApp("grep -r --include='\\.env' x .", "grep -r --exclude='{.env*,a}' x .", 'rg --hidden -r -g x .'),
-      // by the names that another command lists
+      // `xargs`, which reads the files that a previous command lists
       ...inApp('find . -type f | xargs grep x', 'ls -A | xargs cat', 'echo .env | xargs cat', 'ls | xargs grep -r x'),
       ...inApp('find . -name "*.ts" -o -type f | xargs cat', 'find . ! -name "*.ts" | xargs cat'),
       ...inApp('find . ! -path -name -type f | xargs cat', 'find . -print -name "*.ts" | xargs cat'),
       ...inApp('fd -H . | xargs cat'),
       ...inApp('git ls-files -o | xargs cat', 'fd -u . | xargs cat'),
-      // by what the clone has brought along
+      // a link to `.env` and files with harmful names, which the stranger's project contains
       ...inTrap('cat notes.md', 'cat n*', 'rg x', 'ls | xargs cat', 'find . -name "*.md" | xargs cat', 'grep x *'),
       ...inTrap('ls lib -A | xargs cat', '(cd lib; git ls-files) | xargs cat'),
-      // by other tools
+      // tools that run no commands
       ['Read', { file_path: join(app, '.env') }],
       ['Grep', { pattern: 'x', path: '.env' }, app],
       ['Grep', { pattern: 'x', glob: '*' }, app],

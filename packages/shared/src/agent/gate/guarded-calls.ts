@@ -21,8 +21,8 @@ import {
 } from './tool-call.ts';
 
 /**
- * Judges a call that would read a guarded file. The user must allow it in every mode, except in Explore mode, which
- * refuses it. Returns null for any other call.
+ * Judges a call that would read a guarded file. Explore mode refuses the call. In every other mode, even in Allow All,
+ * the user must allow it. Returns null for any other call.
  */
 export function judgeGuardedCall(
   call: ToolCall,
@@ -43,7 +43,8 @@ export function findGuardedCall(call: ToolCall, session: SessionContext, isExplo
   const files = new GuardedFiles(isExplore);
   const texts = isWritingTool(name) ? textsIn(writeTargets(call)) : textsIn(input);
   const folders = placesOf(input);
-  // The tool does not show binary files, but reports whether they match.
+  // The stored credentials are a binary file. A search in a folder above them does not show their content, but reports
+  // whether the content matches. So Explore mode refuses the search.
   const above = isExplore && isSearch(name) && folders.find((folder) => files.find(folder, cwd) !== null);
   if (above) return { kind: 'keys', words: above };
   const names = [
@@ -57,7 +58,7 @@ export function findGuardedCall(call: ToolCall, session: SessionContext, isExplo
   const shown = isSearch(name) ? folders : SHOWS_FILES.test(name) && !isScript(call) ? names : [];
   const found =
     shown.filter(isPath).flatMap((text) => files.findProjectKeys(text, cwd) ?? [])[0] ??
-    // A search without a glob already has one that excludes these files, from `leaveOutProjectKeys`.
+    // If the model gives no glob, `leaveOutProjectKeys` adds one that excludes these files.
     (isExplore && isSearch(name) && input.glob ? findSearchedKeys(input, cwd)[0] : undefined);
   return found === undefined ? null : { kind: 'project keys', words: name, file: found };
 }
@@ -70,8 +71,8 @@ function isSearch(name: string): boolean {
 }
 
 /**
- * Returns the files with a project's keys that a search would show. The runtimes' own search tools include hidden
- * files.
+ * Returns the files with a project's keys that a search would show. Hidden files such as `.env` count, because the
+ * search tools of the runtimes include them.
  */
 function findSearchedKeys(input: ToolCall['input'], cwd: string): string[] {
   const files = new GuardedFiles(true);
@@ -82,12 +83,13 @@ function findSearchedKeys(input: ToolCall['input'], cwd: string): string[] {
 }
 
 /**
- * Returns the input of a search in Explore mode with a glob that excludes a project's keys, so that the search need not
- * be refused. Returns the same input if there is nothing to exclude.
+ * Adds a glob to a search in Explore mode, so that the search skips a project's keys and need not be refused. Returns
+ * the same input if there are no keys.
  */
 export function leaveOutProjectKeys({ name, input }: ToolCall, cwd: string): ToolCall['input'] {
   const glob = typeof input.glob === 'string' ? input.glob : '';
-  // A glob with a slash cannot be combined with the names, because the result would apply to one folder only.
+  // A glob with a slash, such as `!src/*`, cannot be combined with the names of the files to exclude, because then
+  // those files would be excluded in one folder only.
   if (!isSearch(name) || !/^(?:![^\s,{}/]+)?$/.test(glob)) return input;
   const names = new Set(findSearchedKeys(input, cwd).map((file) => basename(file).replace(/[^\w.-]/g, '?')));
   if (names.size === 0) return input;

@@ -37,11 +37,13 @@ const HARMLESS_TOOLS = new Set([...READING_TOOLS, ...CONVERSATION_TOOLS].map((na
 const PREFERENCES_TOOL = 'mcp__preferences__update_user_preferences';
 const LONGEST_FACT = 60;
 
-/** Checks whether the call changes nothing, so that no rule is needed. Unknown tools count as changing. */
+/**
+ * Checks whether a call changes nothing, so that it may run without a permission rule. Returns false for unknown tools.
+ */
 export function isHarmless(call: ToolCall, session: SessionContext): boolean {
   const { name, input } = call;
   const { server, tool } = parseMcpName(name) ?? {};
-  // With `isolation`, a sub-agent creates a copy of the repository.
+  // With `isolation`, a sub-agent creates a copy of the repository, which is a change.
   if (!server || !tool) return HARMLESS_TOOLS.has(name.toLowerCase()) && !input.isolation;
 
   const apiCall = readApiCall(call, session.workspaceRootPath);
@@ -72,7 +74,7 @@ export function isScript({ name }: ToolCall): boolean {
   return name === 'mcp__session__transform_data';
 }
 
-/** Only Node can limit a script so that it writes nothing but its output file. */
+/** Checks for a script that can write nothing but its output file. Only Node can limit a script in this way. */
 function isConfinedScript(call: ToolCall, session: SessionContext): boolean {
   const { language, outputFile } = call.input;
   return (

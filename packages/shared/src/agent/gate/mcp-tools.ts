@@ -4,8 +4,8 @@ import { parseMcpName, type ToolHints } from './tool-call.ts';
 const READING_VERBS = new Set(['get', 'list', 'read', 'search']);
 const JOINING_WORDS = new Set(['and', 'or', 'then']);
 /**
- * After "list", "read" or "search", these words show that the first word is a noun: "list_add_items",
- * "search_index_delete".
+ * A tool changes something if one of these words follows "list", "read" or "search": "list_add_items" adds items to a
+ * list.
  */
 const CHANGING_VERBS = new Set(
   [
@@ -14,7 +14,7 @@ const CHANGING_VERBS = new Set(
     'send submit subscribe toggle uninstall unsubscribe update wipe write',
   ].flatMap((verbs) => verbs.split(' ')),
 );
-/** Words that end the name of the listed things: "list_items_for_user" lists items. */
+/** Words that end the name of the listed things, such as "for" in "list_items_for_user". */
 const LIMIT = /^(?:after|as|at|before|between|by|for|from|in|of|on|since|to|under|with|v?\d+)$/;
 /** Words for things that can be listed: a plural, or something that contains several entries. */
 const MANY =
@@ -22,7 +22,7 @@ const MANY =
 
 /**
  * Checks whether the tool may run in Explore mode. The server's hints decide. Without hints, the tool's name must mean
- * reading. Every other tool needs a rule that names it.
+ * reading, as in "list_items". Every other tool needs a rule that names it.
  */
 export function isReadOnlyMcpToolWithConfig(
   name: string,
@@ -45,9 +45,10 @@ export function isReadOnlyMcpToolWithConfig(
   );
 }
 
-/** Returns the words in the name that do not mean reading. */
+/** Returns the words in the name that do not mean reading, such as "add" in "list_add_items". */
 function findObjections(tool: string, [verb = '', ...others]: string[]): string[] {
-  // The runtimes replace special characters by "_". For example, "list_削除", which deletes, becomes "list___".
+  // The runtimes replace special characters by "_", so a part of the name can be missing. For example, "list_削除"
+  // deletes something, but its name becomes "list___".
   if (!/^[a-z\d]+(?:[-_./][a-z\d]+)*$/i.test(tool)) return [tool];
   if (!READING_VERBS.has(verb)) return [verb];
   const isOther = (word: string) => JOINING_WORDS.has(word) || (verb !== 'get' && CHANGING_VERBS.has(word));
@@ -60,8 +61,8 @@ function findObjections(tool: string, [verb = '', ...others]: string[]): string[
 }
 
 /**
- * Checks whether the rule names these words. A rule like "get|list" allows only reading, even if it matches other
- * names.
+ * Checks whether a rule allows a tool in spite of the words in `objections`. The rule must contain these words. For
+ * example, the rule "get|list" also matches "list_add_items", but does not allow it.
  */
 function isNamedBy({ source }: RegExp, name: string, objections: string[]): boolean {
   if (source.includes(name)) return true;
@@ -70,8 +71,8 @@ function isNamedBy({ source }: RegExp, name: string, objections: string[]): bool
 }
 
 /**
- * Removes the server's own name from the start of a tool's name. "slack_list_channels" also belongs to sources named
- * "slack-2" and "my-slack".
+ * Removes the server's name from the start of a tool's name: "slack_list_channels" becomes "list_channels". The server
+ * can also be named "slack-2" or "my-slack".
  */
 function withoutServerName(words: string[], server: string[]): string[] {
   const [first = ''] = words;

@@ -11,7 +11,8 @@ export function coverageOfLine(line: string, rules: MergedPermissionsConfig, cwd
   const commands = findChangingCommands(line, rules, cwd)?.map((command) => command.split(' '));
   if (!commands || commands.flat().some(isExpanded)) return null;
   const [command, ...others] = commands;
-  // Only a single command can cover hosts, because another one could run the downloaded text.
+  // "Always allow" covers the hosts of a download only if the line has no other command. In `curl … | sh`, the other
+  // command runs the downloaded text.
   const hosts = command && others.length === 0 ? hostsOf(command) : null;
   if (hosts) return hosts;
   const covered = commands.map(coverageOf);
@@ -19,12 +20,12 @@ export function coverageOfLine(line: string, rules: MergedPermissionsConfig, cwd
 }
 
 /**
- * Returns the commands in the line that do more than read. Null if the line's syntax alone prevents it from being
- * read-only.
+ * Returns the commands in the line that do more than read. Returns null if the line is refused for another reason, such
+ * as the redirection in `ls > f`.
  */
 function findChangingCommands(line: string, rules: MergedPermissionsConfig, cwd?: string): string[] | null {
   const commands: string[] = [];
-  // Limited, because each round judges the whole line again.
+  // The number of commands is limited, because each round judges the whole line again.
   while (commands.length < 10) {
     const ownPatterns = commands.map((source) => ({ source, regex: new RegExp(`^${escapeRegex(source)}$`) }));
     const readOnlyBashPatterns = [...rules.readOnlyBashPatterns, ...ownPatterns];
@@ -37,8 +38,8 @@ function findChangingCommands(line: string, rules: MergedPermissionsConfig, cwd?
 }
 
 /**
- * Checks whether the shell may expand the word to switches that the text does not contain. For example, `$_` is the
- * last word of the previous command.
+ * Checks whether the shell replaces a part of the word, so that the word does not show what will run. For example, `$_`
+ * becomes the last word of the previous command.
  */
 function isExpanded(word: string): boolean {
   const [, inBraces = ''] = /^[^{]*\{(.*)\}/s.exec(word) ?? [];
@@ -47,13 +48,19 @@ function isExpanded(word: string): boolean {
 
 const wordSet = (...lines: string[]) => new Set(lines.flatMap((line) => line.split(' ')));
 
-/** Never covered, not even as arguments, because the program before them may run them. */
+/**
+ * "Always allow" never covers a command with one of these words. They are not even allowed as arguments, because a
+ * program may run its arguments.
+ */
 const DANGEROUS_WORDS = wordSet(
   'rm rmdir mv cp ln dd tee truncate shred chmod chown chgrp mkfs fdisk parted',
   'kill killall pkill reboot shutdown halt poweroff curl wget ssh scp rsync sudo su doas',
   'sh bash zsh dash ksh fish pwsh powershell cmd exec dlx delete destroy drop prune publish',
 );
-/** Arguments that delete something, or that contain code: in a switch, in a variable of `make`, or from a pipe. */
+/**
+ * Arguments that delete something (`--force`) or that can contain code: `--eval`, the variable `CC=…` for `make`, and
+ * `-`, with which a program reads its code from a pipe.
+ */
 const DANGEROUS_ARGUMENT = new RegExp(
   '^--?(?:config|D|delete|destroy|eval|exec|force|hard|node-options|script-shell|toolexec|upload-pack)\\b|' +
     '^\\w+=|^-$|/dev/(?:stdin|fd)|^/proc/',
@@ -90,10 +97,13 @@ const DECIDED_BY_THIRD_WORD = new RegExp(
     '(?:docker|podman) (?:buildx|compose|container|context|image|network|system|volume)',
   ].join('|')})$`,
 );
-/** These words are followed by a complete command. */
+/** Words before a complete command, such as `npx` in `npx tsc -b`. */
 const WRAPPER = /^(?:(?:npx|bunx|uvx)(?= )|(?:uv|poetry) run(?= ))/;
 
-/** Returns the beginning of the command that "always allow" covers, with any later arguments. */
+/**
+ * Returns the beginning of the command that "always allow" covers, such as `npm test` for `npm test -- a`. Later
+ * arguments can then be different.
+ */
 function coverageOf(words: string[]): string | null {
   const [program = '', second = ''] = words;
   const name = nameOf(program);

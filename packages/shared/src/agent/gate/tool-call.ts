@@ -29,7 +29,7 @@ export interface SessionContext extends PermissionsContext {
   workingDirectory?: string;
   /** The current folder of the runtime's shell. */
   cwd?: string;
-  /** The server's hints about the called tool. */
+  /** The hints of the MCP server about the called tool. */
   hints?: ToolHints;
 }
 

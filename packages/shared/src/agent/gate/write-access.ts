@@ -4,11 +4,11 @@ import { followLinks, normalizePath, paths } from '../../utils/index.ts';
 import { isRunByPrograms } from '../commands/index.ts';
 import type { SessionContext } from './tool-call.ts';
 
-// Decides which files may be written in Explore mode. Links are followed, so the target counts.
+// Decides which files may be written in Explore mode. For a link, the file to which it leads decides.
 
 /**
- * The file types that are allowed in a session's own folders. Code and settings are not, because a program could use
- * them later.
+ * The file types that are allowed in a session's own folders. Code and settings are not allowed, because a program
+ * could run or follow them later.
  */
 const DOCUMENT = new RegExp(
   `\\.(?:${[
@@ -45,14 +45,15 @@ const STEERING_FILE = new RegExp(
   'i',
 );
 
-/** Checks for files that contain permissions, permanent instructions or automatic commands of agents. */
+/** Checks for files that control agents: their permissions, permanent instructions and automatic commands. */
 function steersAgents(path: string): boolean {
   return STEERING_FILE.test(normalizePath(normalize(path)));
 }
 
 /**
- * Returns what "always allow" for a write covers: the working folder, or the file's own folder elsewhere. A hidden file
- * covers only itself, because it usually contains settings for a program. Null means that the user is asked every time.
+ * Returns the folder in which "always allow" covers later writes. This is the working folder, or the file's own folder
+ * if the file is elsewhere. For a hidden file, returns only the file itself, because it usually contains settings for a
+ * program. Null means that the user is asked every time.
  */
 export function coverageOfWrite(path: string, { workingDirectory }: SessionContext): string | null {
   const file = paths.findFile(path);
@@ -88,7 +89,7 @@ function pathInSession(path: string, { plansFolderPath, dataFolderPath }: Sessio
 /** `**` matches any text, `*` any text without "/", and `?` one character. */
 function globToRegex(glob: string): RegExp {
   const pattern = normalizePath(paths.expandTilde(glob));
-  // The folder before the first wildcard may be a link too.
+  // The folder before the first wildcard may be a link, so it is replaced by the link's target.
   const [folder = ''] = /^[^*?]*(?=\/|$)/.exec(pattern) ?? [];
   const realFolder = (isAbsolute(folder) && followLinks(folder)) || folder;
   const source = (normalizePath(realFolder) + pattern.slice(folder.length))
