@@ -72,8 +72,8 @@ export class Lifecycle {
       workspaceId === null
         ? windows.broadcastToAll(channel, ...args)
         : windows.sendToWorkspace(workspaceId, channel, ...args);
-    const sessions = new SessionManager(send, power);
     const notifications = new Notifications(shell, windows);
+    const sessions = new SessionManager(send, power, (session) => void notifications.tellWithoutPage(session));
     const quit = () => this.quit();
     const updates = new Updater({
       release: application.release,

@@ -1,11 +1,15 @@
 import { getNotificationsEnabled, hasWorkspace } from '@zorva-agent/shared/config';
 import { setLauncherBadge, type Shell } from '@zorva-agent/shell';
+import { describeLastTurn } from '../shared/answers.ts';
 import { IPC_CHANNELS } from '../shared/channels.ts';
 import { application } from './application.ts';
 import { mainLog } from './logger.ts';
+import type { ManagedSession } from './sessions/session/managed-session.ts';
 import type { WindowManager } from './window-manager.ts';
 
 type NotifyingShell = Pick<Shell, 'notify' | 'withdrawNotification'>;
+
+type FinishedSession = Pick<ManagedSession, 'id' | 'name' | 'hidden' | 'messages' | 'workspace'>;
 
 /** The desktop's notifications, and the number on the application's icon. */
 export class Notifications {
@@ -25,9 +29,24 @@ export class Notifications {
    * workspace calls this for the same turn, so only the call of the oldest window counts.
    */
   async tellOfAnswer(pageId: number, title: string, body: string, workspaceId: string, sessionId: string) {
-    const windows = this.#windows.getAllWindowsForWorkspace(workspaceId).filter(({ page }) => page.isReachable);
+    const windows = this.#reachableWindows(workspaceId);
     const isWanted = windows[0]?.page.id === pageId && !windows.some(({ hasFocus }) => hasFocus);
     if (isWanted && getNotificationsEnabled()) await this.showNotification(title, body, workspaceId, sessionId);
+  }
+
+  /**
+   * Shows a notification of a finished turn if the session's workspace has no window. Otherwise, its windows call
+   * `tellOfAnswer`. Never fails.
+   */
+  async tellWithoutPage(session: FinishedSession): Promise<void> {
+    const { id, workspace, hidden } = session;
+    if (hidden || this.#reachableWindows(workspace.id).length > 0) return;
+    const { title, body } = describeLastTurn(session);
+    try {
+      if (getNotificationsEnabled()) await this.showNotification(title, body, workspace.id, id);
+    } catch (error) {
+      mainLog.error('Failed to notify:', error);
+    }
   }
 
   /**
@@ -60,6 +79,10 @@ export class Notifications {
     } catch (error) {
       mainLog.error('Failed to update badge count (Linux):', error);
     }
+  }
+
+  #reachableWindows(workspaceId: string) {
+    return this.#windows.getAllWindowsForWorkspace(workspaceId).filter(({ page }) => page.isReachable);
   }
 
   #open(workspaceId: string, sessionId: string): void {

@@ -1,10 +1,10 @@
 import { ArrowUpRight, Circle, CircleCheck, CircleX, FilePlus2, MessageCircleMore, Pencil } from 'lucide-react';
 import { type ComponentProps, memo, type ReactNode } from 'react';
+import { stripMarkdown } from '@zorva-agent/core/utils';
 import { cn } from '../lib/cn.ts';
 import { fileName } from '../lib/file-kinds.ts';
 import { formatDuration } from '../lib/format.ts';
 import { hasSameFields } from '../lib/has-same-fields.ts';
-import { stripMarkdown } from '../lib/strip-markdown.ts';
 import { type ActivityItem, type ActivityStatus, isFinished } from '../tools/activity.ts';
 import { computeDiffStats } from '../tools/file-changes.ts';
 import { formatToolInputSummary, getToolDisplayLabel, getToolIntent } from '../tools/labels.ts';

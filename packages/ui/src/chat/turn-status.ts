@@ -1,5 +1,5 @@
+import { cutToLine } from '@zorva-agent/core/utils';
 import { countOf } from '../lib/format.ts';
-import { cutToLine } from '../lib/strip-markdown.ts';
 import { getToolDisplayName } from '../tools/labels.ts';
 import { readToolCall } from '../tools/tool-call.ts';
 import type { ActivityItem, AssistantTurn } from './turn-utils.ts';

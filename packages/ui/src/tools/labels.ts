@@ -1,5 +1,5 @@
+import { cutToLine } from '@zorva-agent/core/utils';
 import { fieldsIn, stringifyJson, textIn } from '../lib/json.ts';
-import { cutToLine } from '../lib/strip-markdown.ts';
 import type { ActivityItem } from './activity.ts';
 import { readToolCall } from './tool-call.ts';
 

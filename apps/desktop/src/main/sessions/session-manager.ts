@@ -45,10 +45,13 @@ export class SessionManager {
   readonly #context: CommandContext;
   #isReady?: Promise<void>;
 
-  constructor(sendToWindows: SendToWindows, power?: PowerManager) {
-    this.#registry = new SessionRegistry((workspaceId, event) =>
-      sendToWindows(workspaceId, IPC_CHANNELS.SESSION_EVENT, event),
-    );
+  /** `onComplete` is called when a session has finished its work, after the windows were told. */
+  constructor(sendToWindows: SendToWindows, power?: PowerManager, onComplete?: (session: ManagedSession) => void) {
+    this.#registry = new SessionRegistry((workspaceId, event) => {
+      sendToWindows(workspaceId, IPC_CHANNELS.SESSION_EVENT, event);
+      const finished = event.type === 'complete' && this.#registry.get(event.sessionId);
+      if (finished) onComplete?.(finished);
+    });
     const automationOf = (workspaceId: string) => this.#automations.get(workspaceId);
     const agents = new SessionAgents(
       (workspaceId) => automationOf(workspaceId)?.hookSystem,

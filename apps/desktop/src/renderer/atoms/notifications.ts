@@ -1,6 +1,5 @@
-import { stripMarkdown } from '@zorva-agent/ui/lib/strip-markdown.ts';
 import { atom } from 'jotai';
-import { findLastFinalMessage } from '@/event-processor/messages.ts';
+import { describeLastTurn } from '../../shared/answers.ts';
 import type { Session } from '../../shared/types.ts';
 import { sessionMetaMapAtom } from './sessions.ts';
 import { store } from './store.ts';
@@ -13,12 +12,10 @@ export const unreadCountAtom = atom(
  * Sends a notification of a finished turn to the main process. The main process decides whether to show it, because it
  * has the user's setting and knows which windows have the focus.
  */
-export function showSessionNotification({ id, workspaceId, name, messages }: Session): void {
-  const ofTurn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
-  const told = findLastFinalMessage(ofTurn) ?? ofTurn.findLast(({ role }) => role === 'error');
-  const body = previewOf(told?.content ?? '') || 'Tolvan Agents: 新しいメッセージがあります';
+export function showSessionNotification(session: Session): void {
+  const { title, body } = describeLastTurn(session);
   window.appBridge
-    .showNotification(name || 'New message', body, workspaceId, id)
+    .showNotification(title, body, session.workspaceId, session.id)
     .catch((error: unknown) => console.warn('[Notifications] Failed to notify:', error));
 }
 
@@ -30,12 +27,4 @@ export async function updateBadgeCount(): Promise<void> {
   } catch (error) {
     console.warn('[Notifications] Failed to update the badge:', error);
   }
-}
-
-function previewOf(markdown: string): string {
-  return stripMarkdown(markdown.slice(0, 200))
-    .replace(/[\p{Emoji_Presentation}\p{Extended_Pictographic}]/gu, '')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, 100);
 }

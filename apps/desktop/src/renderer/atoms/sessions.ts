@@ -2,7 +2,8 @@ import { hasSameFields } from '@zorva-agent/ui/lib/has-same-fields.ts';
 import { atom } from 'jotai';
 import { selectAtom } from 'jotai/utils';
 import { atomFamily } from 'jotai-family';
-import { excuseLongOutput, findLastFinalMessage } from '@/event-processor/messages.ts';
+import { excuseLongOutput } from '@/event-processor/messages.ts';
+import { findLastFinalMessage } from '../../shared/answers.ts';
 import type { Message, Session } from '../../shared/types.ts';
 import { store } from './store.ts';
 

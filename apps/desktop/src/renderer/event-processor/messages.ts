@@ -24,11 +24,3 @@ export function excuseLongOutput(message: Message): Message {
   const isSaved = message.isError && /Output has been saved to|Full output saved to/.test(message.toolResult ?? '');
   return isSaved ? { ...message, isError: false, errorCode: 'response_too_large' } : message;
 }
-
-/** Returns the last answer or plan that is complete. */
-export function findLastFinalMessage(messages: readonly Message[]): Message | undefined {
-  return messages.findLast(
-    ({ role, isIntermediate, isStreaming }) =>
-      (role === 'assistant' || role === 'plan') && !isIntermediate && !isStreaming,
-  );
-}

@@ -1,5 +1,5 @@
+import { stripMarkdown } from '@zorva-agent/core/utils';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
-import { stripMarkdown } from '@zorva-agent/ui/lib/strip-markdown.ts';
 import { useMemo } from 'react';
 import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 
