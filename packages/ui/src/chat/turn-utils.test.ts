@@ -50,6 +50,11 @@ describe('grouping', () => {
     ).toBe(kinds),
   );
 
+  test('an answer that was cut off by a kill does not look complete', () => {
+    const turns = group(user, { ...answer('One, tw'), isPartial: true }, user);
+    expect(turns).toMatchObject([{}, { response: { text: 'One, tw' } }, { message: stopped }, { type: 'user' }]);
+  });
+
   test('text that still arrives is a running row, not the answer', () => {
     const turn = turnOf({ ...answer('Hel'), isPending: true, isStreaming: true });
     expect(turn).toMatchObject({

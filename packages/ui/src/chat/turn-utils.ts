@@ -55,6 +55,7 @@ export function groupMessagesByTurn(messages: readonly Message[]): Turn[] {
       if (!open.isComplete) continue;
       turns.push(closeTurn(open));
       open = undefined;
+      if (message.isPartial) turns.push(noticeOfCut(message));
     } else if (['user', 'auth-request', 'error', 'warning', 'info'].includes(role)) {
       if (open) turns.push(role === 'info' ? interruptTurn(open) : closeTurn({ ...open, isComplete: true }));
       open = undefined;
@@ -62,6 +63,12 @@ export function groupMessagesByTurn(messages: readonly Message[]): Turn[] {
     }
   }
   return open ? [...turns, closeTurn(open)] : turns;
+}
+
+/** The application was killed in the middle of this text. A text that the user has stopped has such a message stored. */
+function noticeOfCut({ id, timestamp }: Message): SystemTurn {
+  const message: Message = { id: `${id}-cut`, role: 'info', content: 'Response interrupted', timestamp };
+  return { type: 'system', message, timestamp };
 }
 
 export function computeActivityDepths(activities: ActivityItem[]): void {
