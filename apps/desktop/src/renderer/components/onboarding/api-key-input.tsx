@@ -70,31 +70,47 @@ export function ApiKeyInput(props: ApiKeyInputProps) {
   const [apiKey, setApiKey] = useState('');
   const [fields, setFields] = useState(() => initialFields(presets, connection));
   const [modelError, setModelError] = useState<string>();
-  const keyField = useFocusWhenEnabled<HTMLInputElement>(disabled);
+  /** The error was about an earlier input. */
+  const [isErrorOutdated, setErrorOutdated] = useState(false);
+  const error = status === 'error' && !isErrorOutdated ? errorMessage : undefined;
+  const lastField = useFocusWhenEnabled<HTMLInputElement>(disabled);
   const hasEndpoint = isCompatible(fields.preset);
 
   function change(changed: EndpointFields): void {
     setFields(changed);
     setModelError(undefined);
+    setErrorOutdated(true);
   }
 
   function submit(event: FormEvent): void {
     event.preventDefault();
+    setErrorOutdated(false);
     const data = toSubmitData(apiKey, fields);
     if (data) onSubmit(data);
     else setModelError('Default model is required for compatible endpoints.');
   }
 
   return (
-    <form id={formId} lang="en" className="flex flex-col gap-4 [&_input]:bg-background" onSubmit={submit}>
+    <form
+      id={formId}
+      lang="en"
+      className="flex flex-col gap-4 [&_input]:bg-background"
+      onSubmit={submit}
+      onFocus={({ target }) => {
+        if (target instanceof HTMLInputElement) lastField.current = target;
+      }}
+    >
       <SettingsSecretInput
-        ref={keyField}
+        ref={lastField}
         label="API Key"
         placeholder={providerType === 'openai' ? 'sk-...' : 'sk-ant-...'}
         value={apiKey}
         disabled={disabled}
-        className={status === 'error' ? '[&_input]:focus-visible:ring-destructive' : undefined}
-        onChange={setApiKey}
+        className={error ? '[&_input]:focus-visible:ring-destructive' : undefined}
+        onChange={(key) => {
+          setApiKey(key);
+          setErrorOutdated(true);
+        }}
       />
       {presets.length > 1 && (
         <div className="flex flex-col gap-2">
@@ -152,7 +168,7 @@ export function ApiKeyInput(props: ApiKeyInputProps) {
           </div>
         </div>
       )}
-      {status === 'error' && errorMessage && <StepError key={errorMessage}>{errorMessage}</StepError>}
+      {error && <StepError key={error}>{error}</StepError>}
     </form>
   );
 }

@@ -199,3 +199,15 @@ test('connections that have lost their credentials can sign in again, and a fail
   await press('Gateway を再認証');
   await screen.findByDisplayValue('https://gateway.test');
 });
+
+test('after a refused address, the user is in its field again, and the error stays until the next change', async () => {
+  const { bridge } = show({ connection: GATEWAY });
+  bridge.testApiConnection.mockResolvedValue({ success: false, error: 'Cannot connect' });
+  const address = await screen.findByLabelText('Base URL');
+  address.focus();
+  fireEvent.submit(address);
+  expect(await alertText()).toBe('Cannot connect');
+  expect(document.activeElement).toBe(address);
+  type('Base URL', 'https://other.test');
+  expect(screen.queryByRole('alert')).toBeNull();
+});
