@@ -75,6 +75,9 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
     // configuration.
     projects: Object.fromEntries(withParents(cwd).map((folder) => [folder, { trust_level: 'untrusted' }])),
     shell_environment_policy: { exclude: ['ZORVA_GATE_*'] },
+    // Commands inherit this process's environment, which comes from the user's login shell. If each command started
+    // another login shell, the system's profile would reset PATH, and Codex's own `rg` would not be found.
+    allow_login_shell: false,
     features: Object.fromEntries(UNWANTED_FEATURES.map((name) => [name, false])),
     skills: { bundled: { enabled: false } },
     orchestrator: { skills: { enabled: false } },

@@ -74,6 +74,13 @@ test('the folder of a command and a patch inside a command are checked, although
   ]);
 });
 
+test('a command finds the same programs as the application, although the profile of a login shell resets PATH', async () => {
+  writeFileSync(join(homedir(), '.bash_profile'), 'export PATH=/usr/bin:/bin\n');
+  const chat = await TestChat.start(stage, 'allow-all');
+  const [call] = await chat.call(command('echo $PATH'));
+  expect(call?.toolResult).toContain(process.env.PATH);
+});
+
 test('reasoning, a list of steps and the size of the context are shown', async () => {
   const chat = await TestChat.start(stage, 'safe');
   const plan = [{ step: 'Look', status: 'in_progress' }];
