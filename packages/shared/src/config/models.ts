@@ -99,14 +99,14 @@ export function getModelDisplayName(id: string): string {
 }
 
 /**
- * Returns the name without a version. For an unknown model, derives it from the id: "Sonnet" for
- * "claude-sonnet-4-20250514".
+ * Returns the name without a version. For an unknown Claude model, derives it from the id: "Sonnet" for
+ * "claude-sonnet-4-20250514". Other unknown models keep their id, because little but the version tells them apart.
  */
 export function getModelShortName(id: string): string {
   const known = getModelById(id);
   if (known) return known.shortName;
   if (id.includes('/')) return id.slice(id.lastIndexOf('/') + 1) || id;
-  return capitalize(id.replace('claude-', '').replace(/-[\d.-]+$/, ''));
+  return isClaudeModel(id) ? capitalize(id.replace('claude-', '').replace(/-[\d.-]+$/, '')) : id;
 }
 
 export function getModelContextWindow(id: string): number | null {
