@@ -3,7 +3,7 @@ import { type ComponentProps, memo, type ReactNode } from 'react';
 import { stripMarkdown } from '@zorva-agent/core/utils';
 import { cn } from '../lib/cn.ts';
 import { fileName } from '../lib/file-kinds.ts';
-import { formatDuration } from '../lib/format.ts';
+import { countOf, formatDuration } from '../lib/format.ts';
 import { hasSameFields } from '../lib/has-same-fields.ts';
 import { type ActivityItem, type ActivityStatus, isFinished } from '../tools/activity.ts';
 import { computeDiffStats } from '../tools/file-changes.ts';
@@ -167,6 +167,7 @@ function CallChips({ activity }: { activity: ActivityItem }) {
   if (call.kind === 'llm') return call.model && <RowChip>{call.model}</RowChip>;
   const stats = computeDiffStats(activity);
   const path = 'path' in call && (stats || call.kind === 'read') ? call.path : undefined;
+  const hasManyFiles = call.kind === 'patch' && call.files.length > 1;
   return (
     <>
       {stats && stats.deletions > 0 && (
@@ -179,7 +180,9 @@ function CallChips({ activity }: { activity: ActivityItem }) {
           {stats.additions}
         </RowChip>
       )}
-      {path && <RowChip className="shrink">{fileName(path)}</RowChip>}
+      {path && (
+        <RowChip className="shrink">{hasManyFiles ? countOf(call.files.length, 'file') : fileName(path)}</RowChip>
+      )}
     </>
   );
 }

@@ -1,6 +1,6 @@
-import { cutToLine } from '@zorva-agent/core/utils';
+import { cutToLine, stripMarkdown } from '@zorva-agent/core/utils';
 import { countOf } from '../lib/format.ts';
-import { getToolDisplayName } from '../tools/labels.ts';
+import { getToolDisplayLabel } from '../tools/labels.ts';
 import { readToolCall } from '../tools/tool-call.ts';
 import type { ActivityItem, AssistantTurn } from './turn-utils.ts';
 
@@ -40,11 +40,15 @@ function currentWork({ activities, response, isStreaming }: TurnState): string |
   if (task) return task;
   const words = ownSteps(activities).map((step) => {
     const done = taskDescription(step);
-    return done ? withErrors(done, activities) : step.type === 'intermediate' ? step.content : step.intent;
+    return done
+      ? withErrors(done, activities)
+      : step.type === 'intermediate'
+        ? stripMarkdown(step.content ?? '')
+        : step.intent;
   });
   const latest = words.findLast(Boolean);
   if (latest) return latest;
-  const tools = running.flatMap(({ toolName }) => (toolName ? [getToolDisplayName(toolName)] : []));
+  const tools = running.filter(({ toolName }) => toolName).map((tool) => getToolDisplayLabel(tool).name);
   return tools.length > 0 ? `${tools.slice(0, 3).join(', ')}...` : undefined;
 }
 

@@ -113,10 +113,12 @@ test.each<[Draft[], string]>([
   [[done('Bash', { toolIntent: 'Test it' }), done('Task', look), child], 'Look'],
   [[done('Task', look), child, answer('Fine')], 'Look'],
   [[running('Read'), running('mcp__notes__search')], 'Read, search...'],
+  [[running('wait', { toolDisplayMeta: { displayName: 'Agent Output', category: 'native' } })], 'Agent Output...'],
   [[running('Task', { toolInput: { description: { not: 'a text' } } })], 'Task...'],
   [[done('Task', { toolInput: { description: 'Look' } }), done('Read', { isError: true })], 'Look · 1 error'],
   [[running('Read'), running('Bash'), stopped], 'Steps Completed · 2 errors'],
   [[{ ...answer('x'.repeat(5000)), isPending: true }], 'x'.repeat(200)],
+  [[{ ...answer('## One\n\n**Two**'), isPending: true }], 'One Two'],
 ])('title %#', (drafts, title) => expect(getTurnPreviewTitle(turnOf(...drafts))).toBe(title));
 
 test('stopped work needs a card; a status line alone needs none', () => {

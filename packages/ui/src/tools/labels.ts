@@ -45,8 +45,8 @@ export function formatToolInputSummary(
 ): string {
   const call = readToolCall({ toolName, toolInput });
   if (call.kind === 'llm' || call.kind === 'todos') return '';
-  if (call.kind === 'edit' || call.kind === 'patch' || call.kind === 'write')
-    return relativePath(call.path ?? '', sessionFolderPath);
+  if (call.kind === 'patch') return call.files.map(({ path = '' }) => relativePath(path, sessionFolderPath)).join(', ');
+  if (call.kind === 'edit' || call.kind === 'write') return relativePath(call.path ?? '', sessionFolderPath);
   // Shows only the command itself. Its folder or time limit would look like another argument: "rm -rf build /home/ann".
   if (call.kind === 'command') return summarize(call.command);
   return Object.entries(fieldsIn(toolInput))

@@ -38,6 +38,7 @@ test.each([
   ['Write', { changes: [{ path: '/w/skills/a.md' }] }, 'skills/a.md'],
   ['Write', { file_path: '/w2/a.md' }, '/w2/a.md'],
   ['Read', { file_path: './notes.txt', _command: 'cat ./notes.txt' }, './notes.txt'],
+  ['Edit', { changes: [{ path: '/w/a.ts' }, { path: './b.ts' }] }, 'a.ts, ./b.ts'],
   ['mcp__session__call_llm', { prompt: 'Long' }, ''],
   ['TodoWrite', { todos: [{ content: 'Mend', status: 'pending' }] }, ''],
 ])('summary of %s', (name, input, summary) =>
