@@ -37,8 +37,11 @@ export interface ResponseContent {
 
 const MAX_DEPTH = 10;
 
-/** Groups a session's messages into turns. The last turn is incomplete while the agent works on it. */
-export function groupMessagesByTurn(messages: readonly Message[]): Turn[] {
+/**
+ * Groups a session's messages into turns. The last turn can be incomplete only while the agent works. Without an answer,
+ * its messages do not tell whether it has ended, for example because the application was killed.
+ */
+export function groupMessagesByTurn(messages: readonly Message[], isWorking = true): Turn[] {
   const turns: Turn[] = [];
   let open: AssistantTurn | undefined;
 
@@ -62,7 +65,7 @@ export function groupMessagesByTurn(messages: readonly Message[]): Turn[] {
       turns.push({ type: role === 'user' || role === 'auth-request' ? role : 'system', message, timestamp });
     }
   }
-  return open ? [...turns, closeTurn(open)] : turns;
+  return open ? [...turns, closeTurn({ ...open, isComplete: !isWorking })] : turns;
 }
 
 /** The application was killed in the middle of this text. A text that the user has stopped has such a message stored. */

@@ -26,7 +26,7 @@ export const TurnList = memo(function TurnList({ sessionId, compactMode, onShowO
   const session = useAtomValue(sessionMetaAtomFamily(sessionId));
   const messages = useAtomValue(sessionMessagesAtomFamily(sessionId));
   const [groupTurns] = useState(createTurnGrouper);
-  const turns = groupTurns(messages);
+  const turns = groupTurns(messages, session?.isProcessing);
   const { viewportRef, listRef, firstDrawn, showOlder, followEnd, reveal } = useTurnWindow(turns.length);
 
   const isSearching = useAtomValue(isSearchActiveAtom) && !compactMode;

@@ -29,8 +29,17 @@ test('after any change of the messages, the turns are the same as those of a new
       const more = { id: `id${step}`, isIntermediate: below(2) === 0, toolName: 'Read' };
       messages = [...messages, message(time, roles[below(roles.length)] ?? 'user', more)];
     }
-    expect(group(messages)).toEqual(groupMessagesByTurn(messages));
+    const isWorking = below(2) === 0;
+    expect(group(messages, isWorking)).toEqual(groupMessagesByTurn(messages, isWorking));
   }
+});
+
+test('a turn without an answer is over once the agent no longer works', () => {
+  const messages = [message(1, 'user'), message(2, 'tool', { toolName: 'Bash', toolResult: 'Interrupted' })];
+  const group = createTurnGrouper();
+  const lastTurn = (isWorking: boolean) => group(messages, isWorking).at(-1);
+  expect(lastTurn(true)).toMatchObject({ isComplete: false });
+  expect(lastTurn(false)).toMatchObject({ isComplete: true });
 });
 
 test('streaming text changes only one turn, and only one row in it', () => {

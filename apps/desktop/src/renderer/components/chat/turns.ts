@@ -12,22 +12,24 @@ export function getTurnKey(turn: Turn): string {
  * Groups the messages of a growing conversation. Only the messages after the last unchanged user message are grouped
  * again. Turns and rows with the same content stay the same objects, so that they are not redrawn.
  */
-export function createTurnGrouper(): (messages: readonly Message[]) => Turn[] {
+export function createTurnGrouper(): (messages: readonly Message[], isWorking?: boolean) => Turn[] {
   let known: Message[] = [];
   let turns: Turn[] = [];
-  return (messages) => {
+  let wasWorking: boolean | undefined;
+  return (messages, isWorking) => {
     const sorted = messages.toSorted((a, b) => a.timestamp - b.timestamp);
     let unchanged = 0;
     while (unchanged < sorted.length && sorted[unchanged] === known[unchanged]) unchanged++;
-    if (unchanged === sorted.length && unchanged === known.length) return turns;
+    if (unchanged === sorted.length && unchanged === known.length && isWorking === wasWorking) return turns;
 
     let from = unchanged - 1;
     while (from >= 0 && sorted[from]?.role !== 'user') from--;
     const kept = from < 0 ? 0 : turns.findLastIndex((turn) => turn.type === 'user' && turn.message === sorted[from]);
     const before = new Map(turns.slice(kept).map((turn) => [getTurnKey(turn), turn]));
-    const tail = groupMessagesByTurn(sorted.slice(Math.max(0, from)));
+    const tail = groupMessagesByTurn(sorted.slice(Math.max(0, from)), isWorking);
     turns = turns.slice(0, kept).concat(tail.map((turn) => keepUnchanged(turn, before.get(getTurnKey(turn)))));
     known = sorted;
+    wasWorking = isWorking;
     return turns;
   };
 }
