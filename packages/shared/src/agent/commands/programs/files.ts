@@ -43,7 +43,11 @@ export const fileRules: Record<string, Rule> = {
     loadsNoFile,
   ),
   xq: never('-i --in-place --inplace'),
-  xmllint: never('-o -output --output -shell --shell'),
+  // Refuses all other switches. With some of them, `xmllint` prints text from any file that the XML file names.
+  xmllint: only(
+    '--format --pretty --noout --xpath --html --encode --noenc --recover --noblanks --nocdata --nsclean --dropdtd ' +
+      '--nonet --nowarning --quiet --huge --debug --version',
+  ),
   // With `-f eval` or `+f eval`, `json_pp` runs its input as Perl code.
   json_pp: (args) => (args.length > 0 ? 'Give it the JSON as input, and nothing else' : undefined),
 };
@@ -64,11 +68,13 @@ function namesNoFile(args: readonly Word[]): string | undefined {
 }
 
 /**
- * Refuses the function `load` of `yq`, which can read any file. The path of that file can come from the data, so it
- * cannot be checked.
+ * Refuses the functions `load` and `eval` of `yq`. They can read any file, and its path can come from the data, so it
+ * cannot be checked. `eval` as a whole word is a subcommand.
  */
 function loadsNoFile(args: readonly Word[]): string | undefined {
-  return args.some(({ text }) => /\bload/.test(text)) ? '`load` reads any file. Name the files behind it' : undefined;
+  return args.some(({ text }) => /\bload|\beval\b(?!(?:-all)?$)/.test(text))
+    ? '`load` and `eval` can read any file. Name the files behind the expression'
+    : undefined;
 }
 
 const SED_SWITCH = /^(?:-[nErsuz]*e?|--(?:|quiet|silent|regexp-extended|null-data))$/;

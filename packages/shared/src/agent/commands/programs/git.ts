@@ -35,7 +35,7 @@ const reading = subcommands({
   config: all(
     only(
       '--get --get-all --get-regexp --get-urlmatch -l --list --global --local --system --worktree --show-origin ' +
-        '--show-scope --name-only -z --null --type --bool --int --path --default --includes --no-includes -f= --file',
+        '--show-scope --name-only -z --null --type --bool --int --path --default --no-includes -f= --file',
     ),
     (args) =>
       args.some(({ text }) => /^(?:--get.*|-l|--list)$/.test(text))
@@ -80,14 +80,15 @@ function listsNames(args: readonly Word[]): string | undefined {
   return lists || operandsOf(args).length === 0 ? undefined : 'A name alone creates it. Add --list to look at it';
 }
 
-const WITH_VALUE = /^(?:-C|--work-tree|--namespace)$/;
+const WITH_VALUE = /^(?:-C|--namespace)$/;
 const WITHOUT_VALUE =
-  /^(?:-[pP]|--(?:no-pager|paginate|no-optional-locks|no-replace-objects|(?:literal|glob|icase)-pathspecs|(?:work-tree|namespace)=.*))$/s;
+  /^(?:-[pP]|--(?:no-pager|paginate|no-optional-locks|no-replace-objects|(?:literal|glob|icase)-pathspecs|namespace=.*))$/s;
 
 /**
  * Skips the harmless switches before the subcommand, so that `reset` is the subcommand of `git -C log reset`, and not
  * `log`. Stops at any other switch, and `gitRule` then refuses the command. For example, `-c` can make git run a
- * program, and `--git-dir` can name a harmful repository inside a clone.
+ * program, and `--git-dir` can name a harmful repository inside a clone. With `--work-tree=$HOME`, `git diff` would show
+ * the user's `.ssh/id_rsa` if the clone has a file of this name.
  */
 export function skipGitSwitches(args: readonly Word[]): readonly Word[] {
   const [first, second] = args;
