@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import { withoutSecrets } from '../../utils/index.ts';
+import { readArguments } from './arguments.ts';
 import type { Shell } from './redirections.ts';
 
 const SECRET_NAME =
@@ -10,8 +11,15 @@ const SECRET_NAME =
  * because they could do the same.
  */
 const READS_DATA = /^(?:jq|yq|xq)$/;
-const ASKS_ENVIRONMENT =
-  /\$ENV\b|(?<![.\w"'$-])(?:str)?env(?:subst)?\b(?!\s*:|["'\w-])|(?<![.\w"])(?:import|include)\s*"|^-[a-zA-Z]*[fL]|^--from-file/;
+const ASKS_ENVIRONMENT = new RegExp(
+  [
+    String.raw`\$ENV\b`,
+    String.raw`(?<![.\w"'$-])(?:str)?env(?:subst)?\b(?!\s*:|["'\w-]|\.(?:json|ya?ml|xml)$)`,
+    // `1-env.API_KEY` fails, and its error quotes the key. `my-env.json` and `my-env` are files.
+    String.raw`-env\b(?!["'\w-]|\.(?:json|ya?ml|xml)$|$)`,
+    String.raw`(?<![.\w"])(?:import|include)\s*"|^-[a-zA-Z]*[fL]|^--from-file`,
+  ].join('|'),
+);
 
 /** PowerShell's names for the environment. `env:PATH` is one variable, but `env:` alone means the whole environment. */
 const PROVIDER = /(?<!\w)env(?:ironment:)?:[\\/]?(\w*)|StartInfo|EnvironmentVariables/gi;
@@ -24,6 +32,10 @@ export function showsSecretVariables([program = '', ...args]: readonly string[],
   const names = args.filter((arg) => !arg.startsWith('-'));
   if (name === 'printenv') return names.length === 0 || names.some((each) => !/^\w+$/.test(each) || isSecret(each));
   if (READS_DATA.test(name)) return args.some((arg) => ASKS_ENVIRONMENT.test(arg));
+  if (name === 'gh') {
+    const { switches } = readArguments(args, ['-q', '--jq']);
+    return switches.some((each) => /^(?:-q|--jq)$/.test(each.name) && ASKS_ENVIRONMENT.test(each.value));
+  }
   if (shell !== 'powershell' || /^(?:select-string|sls)$/.test(name)) return false;
   return [program, ...args].some((word) =>
     [...word.matchAll(PROVIDER)].some(([, variable]) => !variable || isSecret(variable)),

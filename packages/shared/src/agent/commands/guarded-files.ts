@@ -23,7 +23,10 @@ const OWN_STREAM = /^\/(?:dev\/(?:std(?:in|out|err)|fd\/\d+)|proc\/self\/fd\/\d+
 /** Files of the home folder in which other programs store the user's keys. */
 const KEY_FILES = [
   '.aws/credentials .azure/msal_token_cache.json .config/gcloud/application_default_credentials.json .kube/config',
-  '.config/gh/hosts.yml .git-credentials .netrc .npmrc .pypirc .docker/config.json .gnupg/private-keys-v1.d',
+  '.aws/sso/cache .aws/cli/cache .config/gcloud/credentials.db .config/gcloud/access_tokens.db',
+  '.config/gcloud/legacy_credentials .vault-token .terraform.d/credentials.tfrc.json .config/rclone/rclone.conf',
+  '.config/gh/hosts.yml .git-credentials .config/git/credentials .netrc .pgpass .docker/config.json',
+  '.npmrc .pypirc .cargo/credentials.toml .gem/credentials .gnupg/private-keys-v1.d',
   '.claude/.credentials.json .codex/auth.json .copilot/config.json',
 ].flatMap((names) => names.split(' '));
 const NO_SSH_KEY = /^(?:config.*|known_hosts.*|authorized_keys.*|environment|rc|.*\.pub)$/;

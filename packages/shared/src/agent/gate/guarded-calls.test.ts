@@ -276,7 +276,8 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('echo "${DB_PASSWORD:-x}"'),
       ...inApp('ls ${#GITHUB_TOKEN}', 'echo ${HOME:+$API_KEY}', 'echo $DATABASE_URL', 'export -p', 'set', 'declare -p'),
       ...inApp('jq -n env', "jq -n '$ENV.API_KEY'", "jq -n '[env][0].A'", 'jq -nf a.jq'),
-      ...inApp(`jq -n 'import "a" as a; a::b'`),
+      ...inApp(`jq -n 'import "a" as a; a::b'`, "jq -n '1-env.API_KEY'"),
+      ...inApp('gh pr list --json title --jq env.API_KEY', "gh api user -iq '$ENV'"),
     ]),
   )('and of the environment cannot be read by: %s', (_, call) => {
     vi.stubEnv('DATABASE_URL', 'postgres://ann:pass@db.example/a');
@@ -300,7 +301,8 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('git ls-files | grep test | xargs wc -l', 'git ls-files src | xargs -I{} head -3 {}'),
       ...inApp('cd src && grep -rn x .'),
       ...inApp('echo $HOME $PATH', 'printenv PATH NODE_ENV', 'echo ${API_KEY:+set}', "jq '.web.env' a.json"),
-      ...inApp("rg '$API_KEY' src"),
+      ...inApp("rg '$API_KEY' src", 'jq . my-env.json', 'jq . src/env.json'),
+      ...inApp("gh pr list --search 'env x' --json title --jq '.[].title'"),
       ['Read', { file_path: join(app, '.env.example') }],
       ['Grep', { pattern: '.env', glob: '*.ts' }, app],
       ['Grep', { pattern: 'x', glob: '!.env*' }, app],

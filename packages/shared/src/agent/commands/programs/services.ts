@@ -1,3 +1,4 @@
+import { readArguments } from '../arguments.ts';
 import type { Word } from '../words.ts';
 import { all, explainUnclear, never, only, operandsOf, subcommands, type Rule } from './rules.ts';
 
@@ -7,17 +8,20 @@ const compose = subcommands({
 
 /** Programs for services, networks and the system. */
 export const serviceRules: Record<string, Rule> = {
-  gh: all(asksGitHub, subcommands({ api: readingRequest, auth: never('-t --show-token') })),
+  gh: all(
+    asksGitHub,
+    subcommands({ api: readingRequest, auth: never('-t --show-token'), config: never('oauth_token') }),
+  ),
   docker: subcommands({ compose }),
   'docker-compose': compose,
   kubectl: all(
     // `-k` can make `kubectl` fetch a repository with git, which can run a program while it fetches.
     never(
-      // `--server` and some other switches can send the user's token to another server.
-      '-k --kustomize --kubeconfig --kuberc --cache-dir --log-dir --log-file --profile --profile-output -s --server',
+      // `--server` and some other switches can send the user's token to another server. `--raw` can print keys.
+      '-k --kustomize --kubeconfig --kuberc --cache-dir --log-dir --log-file --profile --profile-output -s --server --raw',
       '-c -f -l -L -n -o -s',
     ),
-    subcommands({ 'cluster-info': never('--output-directory'), config: never('--raw') }),
+    subcommands({ 'cluster-info': never('--output-directory'), get: showingNoSecrets }),
   ),
 
   ip: subcommands({ 'addr link route neigh': showing }),
@@ -46,6 +50,25 @@ export const serviceRules: Record<string, Rule> = {
     showingDate,
   ),
 };
+
+/** A list has the names of secrets. The other formats also have what is in them. */
+function showingNoSecrets(args: readonly Word[]): string | undefined {
+  const { switches, operands } = readArguments(
+    args.map(({ text }) => text),
+    ['-o', '--output', '--template', '-f', '--filename', '-n', '--namespace', '-l', '--selector', '-L', '--context'],
+  );
+  const showsValues = switches.some(
+    ({ name, value }) => name === '--template' || (/^(?:-o|--output)$/.test(name) && !/^=?(?:name|wide)$/.test(value)),
+  );
+  if (!showsValues) return undefined;
+  const isUnclear = (operand: string) => args.some(({ text, isExact }) => text === operand && !isExact);
+  const mayBeSecret =
+    switches.some(({ name }) => /^(?:-f|--filename)$/.test(name)) ||
+    operands.some((operand) => /(?:^|,)secrets?(?:[./,]|$)/i.test(operand) || isUnclear(operand));
+  return mayBeSecret
+    ? 'It would show what is in secrets. Leave out the format, or name another kind of object'
+    : undefined;
+}
 
 function showing([action, ...args]: readonly Word[]): string | undefined {
   if (action && !/^(?:show|list|ls|get)$/.test(action.text)) return 'Only `show`, `list` and `get` change nothing';
