@@ -51,6 +51,10 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
   if (search) return { kind: 'keys', words: search.join(' ') };
   if (!isExplore) return null;
 
+  const quoting = calls.find(([program = '']) => QUOTES_PROJECT.test(basename(program)));
+  if (quoting && [cwd, ...folders].some((folder) => files.isNamedIn('.', folder))) {
+    return { kind: 'keys', words: quoting.join(' ') };
+  }
   const shown = findExploreRead(script, { files, folders, variables, shell, marker, listsFiles });
   if (shown) return shown;
   const unknown = patterns.filter((word) => CHANGED_VALUE.test(word) || namesUnknownVariable(word, variables));
@@ -84,6 +88,11 @@ function findFolders(command: string, calls: readonly string[][], cwd: string, f
 
 const SEARCHES_TEXT = /^(?:[efz]?grep|rgrep|rg|ag|ack|select-string|sls)$/i;
 const READS_FOLDERS = /^(?:diff|tar|zip|7z|compress-archive)$/i;
+/**
+ * Programs that look for the project's files themselves, and quote them in their errors. In a clone, a `Cargo.toml` can be
+ * a link to the user's `.env`.
+ */
+const QUOTES_PROJECT = /^(?:bun|cargo|go)$/;
 /** Commands that read all the files that they name, except the last one, which is the target. */
 const COPIES = /^(?:cp|rsync|scp|copy-item)$/i;
 const READS_EACH = /^(?:-exec(?:dir)?|-ok(?:dir)?|--exec(?:-batch)?|--no-index)$/;

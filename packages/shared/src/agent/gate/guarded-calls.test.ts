@@ -260,6 +260,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('git ls-files -o | xargs cat', 'fd -u . | xargs cat'),
       // a link to `.env` and files with harmful names, which the stranger's project contains
       ...inTrap('cat notes.md', 'cat n*', 'rg x', 'ls | xargs cat', 'find . -name "*.md" | xargs cat', 'grep x *'),
+      ...inTrap('cargo metadata --no-deps', 'cd lib && cargo tree --locked'),
       ...inTrap('ls lib -A | xargs cat', '(cd lib; git ls-files) | xargs cat'),
       // tools that run no commands
       ['Read', { file_path: join(app, '.env') }],
@@ -299,7 +300,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp("find . -path ./docs -prune -o -name '*.ts' -print | xargs wc -l"),
       ...inApp('git status', 'git diff', 'git show HEAD', 'git log -p -3', 'git grep -n x', 'git grep -n x -- src'),
       ...inApp('git ls-files | grep test | xargs wc -l', 'git ls-files src | xargs -I{} head -3 {}'),
-      ...inApp('cd src && grep -rn x .'),
+      ...inApp('cd src && grep -rn x .', 'cargo tree --locked'),
       ...inApp('echo $HOME $PATH', 'printenv PATH NODE_ENV', 'echo ${API_KEY:+set}', "jq '.web.env' a.json"),
       ...inApp("rg '$API_KEY' src", 'jq . my-env.json', 'jq . src/env.json'),
       ...inApp("gh pr list --search 'env x' --json title --jq '.[].title'"),
