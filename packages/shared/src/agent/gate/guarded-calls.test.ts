@@ -175,6 +175,10 @@ describe('the stored credentials', () => {
   test.each([
     'ps e',
     'ps -p 1 eww',
+    'ps -axe',
+    'ps -u xe',
+    'ps -ef -o args',
+    'PS_PERSONALITY=bsd ps -ae',
     'docker compose config',
     'cat list | xargs cat',
     'head -1 list | xargs cat',
@@ -214,6 +218,9 @@ describe('the stored credentials', () => {
       ...commands('cat ~/.ssh/config', 'cat ~/.ssh/work.pub', 'ls ~/.ssh', 'cat ~/.config/*/settings.json'),
       ...commands(
         'ps -eo pid,etime',
+        'ps -ef --forest',
+        'ps -aux --sort=-rss',
+        'ps -C node -o pid=',
         'ps axo pid,time',
         'cat /proc/1/status',
         'grep -i model /proc/cpuinfo',

@@ -1,3 +1,4 @@
+import { userInfo } from 'node:os';
 import { readArguments } from '../arguments.ts';
 import type { Word } from '../words.ts';
 import { all, explainUnclear, never, only, operandsOf, subcommands, type Rule } from './rules.ts';
@@ -76,15 +77,34 @@ function showing([action, ...args]: readonly Word[]): string | undefined {
   return unclear && explainUnclear(unclear);
 }
 
-/** Refuses `ps e` and `ps auxe`, because they print the environment of every process, which can contain keys. */
+/** Switches of `ps` that take a value both with a dash and without one. */
+const PS_VALUED = ['-o', '-O', '-k', '-p', '-q', '-t', '-U'];
+/** Switches of `ps` that take a value only with a dash. */
+const PS_VALUED_WITH_DASH = ['-C', '-G', '-g', '-s', '-u'];
+
+/**
+ * Refuses `ps e` and `ps auxe`, because they print the environment of every process, which can contain keys. `ps -axe`
+ * does the same: if `ps` does not accept some switch, it reads all of them again as if they had no dash.
+ */
 function showingNoEnvironment(args: readonly Word[]): string | undefined {
-  const words = operandsOf(
-    args,
-    '-C -G -N -O -U -g -k -n -o -p -q -s -t -u --format --sort --user --group --pid --ppid',
-  );
-  const found = words.find(({ text, isExact }) => !isExact || /^[a-z]*e[a-z]*$/i.test(text));
+  const texts = args.map(({ text }) => text);
+  const { switches, operands } = isReadOnce(texts)
+    ? { ...readArguments(texts, [...PS_VALUED, ...PS_VALUED_WITH_DASH, '--format', '--sort', '--ppid']), switches: [] }
+    : readArguments(texts, PS_VALUED);
+  const isUnclear = args.some(({ text, isExact }) => operands.includes(text) && !isExact);
+  const shows =
+    isUnclear || switches.some(({ name }) => name === '-e') || operands.some((word) => /^[a-z]*e/i.test(word));
+  return shows ? 'It may show the environment of processes. Write switches as in `ps -ef` or `ps aux`' : undefined;
+}
+
+/** Whether `ps` accepts the switches that have a dash: together, and with these users and groups. */
+function isReadOnce(texts: readonly string[]): boolean {
+  const { switches } = readArguments(texts, [...PS_VALUED, ...PS_VALUED_WITH_DASH]);
+  const letters = switches.flatMap(({ name }) => (name.startsWith('--') ? [] : name.slice(1))).join('');
+  const isKnown = (value: string) => /^(?:\d+|root)$/.test(value) || value === userInfo().username;
   return (
-    found && `\`${found.text}\` may show the environment of processes. Write switches with a dash, as in \`ps -ef\``
+    /^(?:[ACGLUadegpqstuwfFjly]*|[ACGLUadegpqstuwo]*)$/.test(letters) &&
+    switches.every(({ name, value }) => !/^-[GUgsu]$/.test(name) || isKnown(value))
   );
 }
 
