@@ -4,6 +4,8 @@
  */
 export function steersPrograms(name: string, value?: string): boolean {
   if (name.endsWith('PAGER') && (value === '' || value === 'cat')) return false;
+  // With a slash it leads to a file of translations. They are formats, with which a program shows or changes its memory.
+  if (/^(?:LANG|LANGUAGE|LC_\w+)$/i.test(name)) return !/^[\w.:@-]*$/.test(value ?? '/');
   return STEERING.test(name) && !HARMLESS.test(name);
 }
 
