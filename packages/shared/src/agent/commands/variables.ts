@@ -4,7 +4,8 @@
  */
 export function steersPrograms(name: string, value?: string): boolean {
   if (name.endsWith('PAGER') && (value === '' || value === 'cat')) return false;
-  // With a slash it leads to a file of translations. They are formats, with which a program shows or changes its memory.
+  // With a slash, the value names a file of translations. Programs use these texts as formats for `printf`, and a harmful
+  // format can print or change the program's memory.
   if (/^(?:LANG|LANGUAGE|LC_\w+)$/i.test(name)) return !/^[\w.:@-]*$/.test(value ?? '/');
   return STEERING.test(name) && !HARMLESS.test(name);
 }

@@ -52,7 +52,7 @@ export const serviceRules: Record<string, Rule> = {
   ),
 };
 
-/** A list has the names of secrets. The other formats also have what is in them. */
+/** Allows a list of the names of secrets. Refuses the formats that also print their values, such as `-o yaml`. */
 function showingNoSecrets(args: readonly Word[]): string | undefined {
   const { switches, operands } = readArguments(
     args.map(({ text }) => text),
