@@ -41,7 +41,8 @@ test('the window that the browser opens by itself is moved back from a display t
 });
 
 test('the window that the browser opens by itself may be closed before the browser reports it', async () => {
-  // This browser never opens the window, as if the person had closed it at once.
+  // A stand-in for the browser that never opens its first window. To the shell, this looks as if the person had closed
+  // the window at once.
   const browser = join(mkdtempSync(join(homedir(), 'windowless-')), 'browser');
   const withoutWindow = 'for flag; do shift; set -- "$@" "${flag/#--app=*/--no-startup-window}"; done';
   writeFileSync(browser, `#!/bin/bash\n${withoutWindow}\nexec '${findBrowser()}' "$@"`, { mode: 0o700 });

@@ -2,8 +2,9 @@ import type { PageLink } from './types.ts';
 
 /**
  * esbuild's options for the files of `ShellOptions.pageScripts`: `page/index.ts` of this package, and the application's
- * own script, which finds the page's link there (`declare const link: PageLink`). The shell puts them into one function,
- * so that neither the link nor the ticket that opens it is ever global:
+ * own script. The shell puts both scripts into one function, as shown below. So the application's script can use the
+ * variable `link` (`declare const link: PageLink`), but the other scripts of the page can use neither the link nor its
+ * ticket.
  *
  *     ((shellPage) => {
  *       (() => { … shellPage.link = … })();

@@ -268,9 +268,10 @@ export class Shell extends Emitter<ShellEvents> {
   }
 
   /**
-   * Ends the browser when its last window has closed. It cannot wait for the next window, because a browser without
-   * windows ends by itself, unless it shows an icon of its own in the tray. `#formerEnd` makes the next window wait
-   * until this browser is gone. On macOS the browser keeps running, with its icon in the dock.
+   * Ends the browser when its last window has closed. The browser cannot be kept for the next window, because most
+   * browsers without windows end by themselves. Only a browser with an icon of its own in the tray would keep running.
+   * `#formerEnd` makes the next window wait until this browser is gone. On macOS the browser keeps running, with its
+   * icon in the dock.
    */
   #endUnusedBrowser(): void {
     if (this.#isDisposed || process.platform === 'darwin') return;
@@ -301,7 +302,8 @@ export class Shell extends Emitter<ShellEvents> {
         }),
       });
     } catch (error) {
-      // If the browser has died, `#onBrowserEnded` starts another one and shows this window there.
+      // If the browser has ended, `#onBrowserEnded` starts another one and shows this window there. So only other
+      // failures are reported here.
       if (!browser?.isGone && !this.#isDisposed) this.#giveUp(`The browser opens no window. ${String(error)}`);
     }
   }

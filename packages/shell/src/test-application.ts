@@ -12,8 +12,8 @@ import type { Bounds, ShellOptions } from './types.ts';
 import type { ShellWindow } from './windows/shell-window.ts';
 
 /**
- * The application's page script. It shows the link to the tests as `bridge`, reports each new page to the main process,
- * and stores the events of the channel `early` from the start.
+ * The application's page script. It stores the link in the global variable `bridge`, so that the tests can use it. It
+ * also reports each new page to the main process, and stores the events of the channel `early` from the start.
  */
 const bridgeScript = `
   Object.defineProperty(window, 'bridge', { value: link });
@@ -31,7 +31,7 @@ const page = `<!doctype html>
     srcdoc='<a href="https://example.org/" target="_top">Elsewhere, from a frame</a>'
   ></iframe>`;
 
-/** A small application for the shell's tests. Its pages find their link as `bridge`. */
+/** A small application for the shell's tests. Its pages have their link in the global variable `bridge`. */
 export class TestApplication {
   readonly shell: Shell;
   readonly folder: string;
@@ -91,7 +91,7 @@ export async function pageOf(browser: Browser, window: ShellWindow): Promise<Pag
     if (!found) throw new Error(`${window.page.url} does not open`);
     return found;
   });
-  page.on('dialog', () => {}); // with a listener, the driver leaves the browser's dialogs to the shell
+  page.on('dialog', () => {}); // without a listener, Playwright would close the browser's dialogs before the shell can answer them
   await page.waitForLoadState();
   return page;
 }

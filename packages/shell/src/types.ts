@@ -26,7 +26,10 @@ export interface ShellOptions {
    * the main process.
    */
   devServer?: string;
-  /** Scripts that run in every page before its own: the shell's, then the application's. See page-script-options.ts. */
+  /**
+   * The files of the scripts that run in every page before the page's own scripts: first the shell's, then the
+   * application's. See page-script-options.ts.
+   */
   pageScripts: string[];
   /** Window icon, a PNG file. */
   icon?: string;
@@ -89,8 +92,8 @@ export interface PageLink {
   tell(channel: string, ...args: unknown[]): void;
   hear(channel: string, listener: (...args: unknown[]) => void): Off;
   /**
-   * Registers a function that sends what the page has not saved yet. The shell calls it before the page ends, and waits
-   * for it for a moment.
+   * Registers a function that sends what the page has not saved yet. Before the page ends, the shell calls this
+   * function and gives it a moment to finish.
    */
   beforeEnd(save: () => Promise<unknown>): Off;
   versions: { runtime: string; engine: string; shell: string };

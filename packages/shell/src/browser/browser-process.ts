@@ -131,7 +131,7 @@ function prepareSettings(profile: string, firstWindow?: FirstWindow): void {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     atomicWriteFileSync(file, JSON.stringify({ ...settings, browser }));
   } catch (error) {
-    if (!stored) throw error; // otherwise only the place is missing, and `openWindow` moves the window
+    if (!stored) throw error; // if the file has settings already, only the window's place is missing, and `openWindow` moves the window later
   }
 }
 

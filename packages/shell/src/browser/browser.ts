@@ -105,7 +105,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
   }
 
   #introduce({ server, pageOrigin }: BrowserOptions): Promise<unknown> {
-    // It has an expiry date, because the browser deletes other cookies when the last window closes.
+    // Gives the cookie an expiry date. Without one, the browser would delete the cookie when the last window closes.
     const cookie = { ...server.cookie, url: server.origin, httpOnly: true, expires: Date.now() / 1000 + 400 * 86_400 };
     const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite'];
     return Promise.all([
@@ -125,7 +125,8 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
   async #placeOnlyWindow(firstPage: string, { x, y, width, height }: Partial<Bounds> & Size): Promise<WindowReport> {
     const [window] = await this.helper.call('windows.getAll', { populate: true });
     if (!window) {
-      // The person has closed the window before the browser reported its page.
+      // The person has closed the window before the browser reported its page. `openWindow` still waits for that page,
+      // so it receives a session that is already closed.
       const session = new DevToolsSession(() => {});
       session.close();
       this.#expected.get(firstPage)?.({ session, targetId: '' });

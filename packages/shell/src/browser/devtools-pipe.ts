@@ -2,7 +2,10 @@ import type { Readable, Writable } from 'node:stream';
 import { Emitter } from '../emitter.ts';
 import type { Commands, Events, TargetInfo } from './devtools-protocol.ts';
 
-/** In bytes. The browser closes the pipe at a message of about 100 MB, so longer messages than this are refused. */
+/**
+ * In bytes. The browser closes the pipe at a message of about 100 MB, so the shell does not send messages that are
+ * longer than this limit.
+ */
 const longestMessage = 64 * 1024 * 1024;
 
 /** The DevTools protocol over a pipe. Each message is a JSON text that ends with a zero byte. */

@@ -3,8 +3,8 @@ import { promisify } from 'node:util';
 import { connectSessionBus } from './session-bus.ts';
 
 /**
- * Shows a message when the application cannot open a window, as a notification or in another program's dialog. Returns
- * whether the message was shown.
+ * Shows a message without a window of the application, for example when no browser can be started. Uses a notification
+ * or another program's dialog. Returns whether the message was shown.
  */
 export async function alertThroughDesktop(title: string, text: string): Promise<boolean> {
   if (process.platform === 'linux' && (await notify(title, text).catch(() => false))) return true;

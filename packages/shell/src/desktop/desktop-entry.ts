@@ -17,7 +17,8 @@ export function execValue(command: string[]): string {
   return command
     .map((argument) => {
       const literal = argument.replaceAll('%', '%%');
-      // Quotes an argument only where needed, because xdg-open without a desktop would pass the quotes on to the program.
+      // Quotes an argument only where needed. Without a desktop, xdg-open does not remove the quotes, so the program
+      // would receive them.
       if (/^[^\s"'\\<>~|&;$*?#()`]+$/.test(literal)) return literal;
       return `"${literal.replaceAll(/["`$\\]/g, '\\$&')}"`;
     })

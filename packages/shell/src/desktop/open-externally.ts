@@ -101,6 +101,7 @@ async function run(program: string, args: string[], options: SpawnOptions = {}):
     child.on('error', () => settle(`${program} を起動できません。インストールされているか確認してください。`));
     child.on('exit', (status) => settle(status === 0 ? '' : `開けるアプリが見つかりません（${program}: ${status}）。`));
   });
-  // On some desktops xdg-open runs until the opened application ends. So if it runs longer than this, the call succeeds.
+  // On some desktops xdg-open runs until the opened application ends. So after five seconds without an error, the call
+  // counts as successful.
   return Promise.race([end, setTimeout(5_000, '', { ref: false })]);
 }

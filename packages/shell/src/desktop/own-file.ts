@@ -3,8 +3,7 @@ import { dirname } from 'node:path';
 import { hasCode } from '@zorva-agent/core/utils';
 import { atomicWriteFile } from '@zorva-agent/shared/utils';
 
-// Reads and writes small files that tell the system about this application, such as .desktop files. All applications
-// keep theirs in the same folders.
+// Reads and writes small files that tell the system about this application, such as .desktop files.
 
 /** Returns null if the file does not exist. */
 export async function readOwnFile(file: string): Promise<string | null> {

@@ -64,9 +64,9 @@ export async function claimInstance(
 
 /**
  * The running instance listens on a socket file. A killed process leaves its file behind. If two starts replaced that
- * file at the same time, both would run. So the files have numbers, and only the highest number counts. A start that
- * gets no answer there creates the file with the next number, which only one start can do. A number is deleted only
- * when a higher one exists.
+ * file at the same time, both would run. So the names of the files are numbers, and the running instance has the
+ * highest number. A start that gets no answer from that file creates the file with the next number, which only one
+ * start can do. A file is deleted only when a file with a higher number exists.
  */
 async function socketPlace(folder: string, shortFolder: string): Promise<Place> {
   const last = await lastNumber(folder);

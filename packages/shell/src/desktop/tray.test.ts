@@ -32,7 +32,7 @@ describe.skipIf(!hasBusDaemon())('on a Linux desktop (needs dbus-daemon)', () =>
     const tray = create();
     const first = await startWatcher({ hasPanel: false });
     await expect.poll(() => first.answers).toBeGreaterThan(0);
-    await first.ask('/MenuBar', 'com.canonical.dbusmenu', 'AboutToShow', 'i', 0); // after this reply, the tray has received the watcher's answer
+    await first.ask('/MenuBar', 'com.canonical.dbusmenu', 'AboutToShow', 'i', 0); // messages arrive in order, so the tray has received the watcher's answer before this call
     expect(tray.isShown).toBe(false);
     first.addPanel();
     await expect.poll(() => tray.isShown).toBe(true);
@@ -102,7 +102,7 @@ describe.skipIf(!hasBusDaemon())('on a Linux desktop (needs dbus-daemon)', () =>
     const watcher = {
       /** The bus names of the icons that have registered. */
       items,
-      /** How often an icon has asked whether there is a panel. */
+      /** How many times the watcher has told an icon whether there is a panel. */
       answers: 0,
       stop: bus.disconnect,
       library: bus.library,

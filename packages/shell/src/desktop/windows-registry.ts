@@ -27,7 +27,10 @@ function valueName(name?: string): string[] {
   return name === undefined ? ['/ve'] : ['/v', name];
 }
 
-/** Joins a program and its arguments to a command line. Quotes them in the way in which Windows programs split it again. */
+/**
+ * Joins a program and its arguments to a command line. Adds quotes and backslashes, so that Windows programs read the
+ * same arguments from it.
+ */
 export function windowsCommandLine(command: string[]): string {
   return command.map((item) => `"${item.replaceAll(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`).join(' ');
 }

@@ -35,7 +35,10 @@ export function dropBrowserHabits(report: (message: FromPage) => void, isDevelop
   document.addEventListener('load', onLoad, { capture: true });
 }
 
-/** Returns false for a field inside a frame, because a frame has its own `Element` class. */
+/**
+ * Whether the event happened in a text field. Does not recognise fields inside a frame, because a frame has its own
+ * `Element` class.
+ */
 function isInField({ target }: Event): boolean {
   return target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null;
 }

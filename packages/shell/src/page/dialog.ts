@@ -74,8 +74,8 @@ function onKeyDown(event: KeyboardEvent): void {
   const dialog = openDialogs.at(-1);
   if (!dialog) return;
   event.stopImmediatePropagation();
-  // Prevents the browser from closing dialogs of the page or several of ours at one Escape. `onDismiss` closes only the
-  // top one.
+  // Prevents the browser's own reaction to Escape, which could close a dialog of the page, or several of the shell's
+  // dialogs at once. `onDismiss` closes only the top dialog.
   if (event.key === 'Escape') event.preventDefault();
   if (event.isComposing) return; // Enter and Escape belong to the input method
   if (event.key === 'Escape') dialog.onDismiss();
@@ -85,8 +85,8 @@ function onKeyDown(event: KeyboardEvent): void {
 }
 
 /**
- * These events do not leave the dialog, because a page may close its menus at a click outside them. `onKeyDown` stops
- * the keys earlier.
+ * These events do not leave the dialog, because a page may close its menus at a click outside them. Key events are not
+ * in this list, because `onKeyDown` stops them earlier.
  */
 const ownEvents = [
   'pointerdown',

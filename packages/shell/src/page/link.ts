@@ -10,9 +10,9 @@ export interface OpenLink extends Omit<PageLink, 'versions'> {
 }
 
 /**
- * Opens the page's link to the main process. Messages that are sent before it is open wait for it. The link closes only
- * when the page is about to end. Calls without an answer then stay pending, so that the page shows no errors while the
- * application quits.
+ * Opens the page's link to the main process. Messages that the page sends earlier wait until the link is open. The link
+ * closes only when the page is about to end. Calls without an answer then stay pending, so that the page shows no
+ * errors while the application quits.
  */
 export function openLink(address: string, ticket: string): OpenLink {
   const socket = new WebSocket(address, ['shell', ticket]);
@@ -44,9 +44,12 @@ export function openLink(address: string, ticket: string): OpenLink {
     return request((id) => ({ kind: 'list-folder', id, path, isNew })) as Promise<FolderListing>; // the shell returns this type
   }
 
-  /** Runs all savers. If one fails, it reports its error itself, and the page can end anyway. */
+  /**
+   * Calls all functions that were registered with `beforeEnd`. Continues if one of them fails, because each function
+   * reports its own errors.
+   */
   const saveAll = () => Promise.allSettled([...savers].map(({ save }) => save()));
-  addEventListener('pagehide', () => void saveAll()); // at a reload, the shell cannot ask the page in time
+  addEventListener('pagehide', () => void saveAll()); // at a reload, the page ends before the shell could ask it to save
 
   async function receive(message: ToPage, values: unknown[]): Promise<void> {
     switch (message.kind) {
@@ -118,8 +121,8 @@ function assertPlain(value: unknown): void {
 }
 
 /**
- * True for arrays and for objects without a class. Does not compare with `Object.prototype`, because each frame has
- * another one.
+ * True for arrays and for objects without a class. Does not compare the prototype with `Object.prototype`, because an
+ * object from a frame inside the page has the `Object.prototype` of that frame.
  */
 function isPlain(value: object): boolean {
   const prototype = Object.getPrototypeOf(value);

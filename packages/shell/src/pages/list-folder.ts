@@ -4,8 +4,8 @@ import { dirname, join, resolve } from 'node:path';
 import type { FolderListing } from '../types.ts';
 
 /**
- * Lists the folders inside `folder` for the folder picker. If `isNew` is set, creates `folder` first. The picker shows
- * the messages of its errors.
+ * Lists the folders inside `folder` for the folder picker. If `isNew` is set, creates `folder` first. If this fails,
+ * the picker shows the error's message to the person.
  */
 export async function listFolder(folder: string, isNew: boolean): Promise<FolderListing> {
   const path = resolve(homedir(), folder);

@@ -57,9 +57,9 @@ interface LinkedPage {
 
 /**
  * Serves the pages and their WebSockets on loopback. Every local process and every site in any browser can send
- * requests there. So the server checks two things. The host must be its own, because a foreign host name can be made to
- * lead to this machine. And the request needs the cookie that only the application's own browser has. A WebSocket also
- * needs the pages' origin and the ticket of its page.
+ * requests to this server, so it checks two things. A request must name the server's own host, because another site can
+ * make its host name point to this machine. A request must also contain the cookie that only the application's own
+ * browser has. A WebSocket also needs the pages' origin and the ticket of its page.
  */
 export class PageServer {
   readonly cookie = { name: 'key', value: randomBytes(24).toString('base64url') };

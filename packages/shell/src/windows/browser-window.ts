@@ -30,7 +30,10 @@ interface WindowEvents {
   leaving: [url: string];
 }
 
-/** Calls `act` immediately if the browser has the window, or else as soon as it does. */
+/**
+ * Calls `act` with the browser's window. If the browser has not opened the window yet, `act` is called as soon as it
+ * has.
+ */
 export type AskWindow = (act: (window: BrowserWindow) => unknown) => void;
 
 /** A window and its page in the browser. After a restart of the browser, the window gets another `BrowserWindow`. */
@@ -40,8 +43,9 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   readonly #opened: OpenedWindow;
   readonly #session: DevToolsSession;
   /**
-   * The browser asks for consent with the same event before it closes the window and before it loads another page. This
-   * field tells them apart, because the browser announces only a navigation beforehand.
+   * Whether the browser is about to load another page. The browser asks for consent with the same event before it
+   * closes the window and before it loads another page. It announces only the loading of a page beforehand, so this
+   * field tells the two cases apart.
    */
   #navigation: 'none' | 'announced' | 'allowed' = 'none';
   #isClosing = false;
@@ -72,7 +76,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     return this.#session.closed;
   }
 
-  /** Resolves when the browser's id for the window is known, which the commands for moving and resizing need. */
+  /** Resolves when the browser's id for the window is known. The commands for moving and resizing need this id. */
   get isKnown(): Promise<unknown> {
     return this.#opened.report;
   }
@@ -83,8 +87,8 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     load.then(
       ({ errorText = '' }) => {
         this.#loadError = errorText;
-        // Escape stops a page that is still loading. The browser then shows no error but an empty window, so this is
-        // reported too.
+        // Escape stops a page that is still loading. The browser then shows an empty window without an error, so this
+        // code reports the failure.
         if (errorText === 'net::ERR_ABORTED' && this.#lastLoad === load) this.emit('load-failed', errorText);
       },
       () => {}, // the window has closed meanwhile

@@ -6,7 +6,10 @@ const sizeWithoutWish: Size = { width: 1200, height: 800 };
 /** In milliseconds. A window counts as at rest when it has not been moved or resized for this long. */
 const restAfter = 150;
 
-/** Stores a window's place, size and state. The browser reports every change, so it need not be asked. */
+/**
+ * Stores the latest place, size and state of a window, so that other code can read them without waiting for the
+ * browser.
+ */
 export class Placement {
   readonly #ask: AskWindow;
   readonly #minimumSize: Size;

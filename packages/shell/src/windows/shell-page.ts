@@ -8,7 +8,7 @@ import type { LinkEnd } from './link-end.ts';
  */
 export class ShellPage {
   readonly id: number;
-  /** Only the shell uses it. The application calls `send`. */
+  /** Only the shell uses the link directly. The application calls `send`. */
   readonly link: LinkEnd;
   readonly #base: string;
   readonly #ask: AskWindow;
@@ -29,7 +29,10 @@ export class ShellPage {
     return this.#url;
   }
 
-  /** Whether events can be sent to the page. While a page is loading, they wait until its link is open. */
+  /**
+   * False when the page has crashed, failed to load or closed, because events cannot be sent to it then. True while a
+   * page is loading: events for it wait until its link is open.
+   */
   get isReachable(): boolean {
     return this.#isReachable;
   }

@@ -114,7 +114,7 @@ export class ShellWindow extends Emitter<WindowEvents> {
 
   /** Only for `Shell.chooseFiles`, which brings the window to the front first. */
   async chooseFiles(choice: FileChoice): Promise<string[]> {
-    // The page can go away while the dialog is open.
+    // The call fails if the page goes away while the dialog is open. No file was chosen then.
     return (await this.#inBrowser?.chooseFiles(choice).catch(() => [])) ?? [];
   }
 
