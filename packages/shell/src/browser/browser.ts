@@ -45,7 +45,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
   /** Such as `Chrome/120.0.0.0`. */
   readonly version: string;
   /** Resolves when the browser has the page server's cookie. Before that, the server refuses the application's pages. */
-  readonly isKnown: Promise<unknown>;
+  readonly readyForPages: Promise<unknown>;
   readonly #process: BrowserProcess;
   /** Resolves the `openWindow` calls that wait for their window, by the address of its first page. */
   readonly #expected = new Map<string, (page: AttachedPage) => void>();
@@ -58,8 +58,8 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     this.version = version;
     this.session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
     this.helper = new HelperExtension(loadHelper(process, options), failToStart(process));
-    this.isKnown = this.#introduce(options);
-    this.isKnown.catch(() => {}); // each window awaits it too, and handles the failure
+    this.readyForPages = this.#introduce(options);
+    this.readyForPages.catch(() => {}); // each window awaits it too, and handles the failure
     process.pipe.on('attached', (session, target) => this.#onAttached(session, target));
     const page = options.firstWindow?.page;
     if (page !== undefined) this.#first = { page, attached: this.#expect(page) };

@@ -104,9 +104,9 @@ export class PageServer {
     const { origin, pageOrigin } = this.#options;
     const ticket = request.headers['sec-websocket-protocol']?.split(/, */)[1] ?? '';
     // A development server is another site, so the browser does not send our cookie with requests from its pages.
-    const isKnown = pageOrigin === origin ? this.#isFromOurBrowser(request) : this.#isForUs(request);
+    const isAllowed = pageOrigin === origin ? this.#isFromOurBrowser(request) : this.#isForUs(request);
     const page = this.#findPage(ticket);
-    if (!isKnown || request.url !== linkPath || request.headers.origin !== pageOrigin || !page) {
+    if (!isAllowed || request.url !== linkPath || request.headers.origin !== pageOrigin || !page) {
       socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
       return;
     }

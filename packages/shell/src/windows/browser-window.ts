@@ -77,7 +77,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   }
 
   /** Resolves when the browser's id for the window is known. The commands for moving and resizing need this id. */
-  get isKnown(): Promise<unknown> {
+  get identified(): Promise<unknown> {
     return this.#opened.report;
   }
 
@@ -235,7 +235,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
       session.send('Inspector.enable'),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#options.script }),
       session.send('Fetch.enable', { patterns: [...schemes, { urlPattern: '*', resourceType: 'Document' }] }),
-      this.#browser.isKnown,
+      this.#browser.readyForPages,
     ]);
     await Promise.race([isReady, session.closed]); // the person may have closed the window already
   }

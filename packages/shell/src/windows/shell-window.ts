@@ -146,8 +146,8 @@ export class ShellWindow extends Emitter<WindowEvents> {
     this.#inBrowser = window;
     this.#placement.change({}); // an empty change, whose answer contains the window's place
     for (const act of this.#waiting.splice(0)) this.#ask(act);
-    // `isKnown` rejects if the helper extension cannot find the window.
-    await Promise.race([window.closed, window.isKnown]);
+    // `identified` rejects if the helper extension cannot find the window.
+    await Promise.race([window.closed, window.identified]);
   }
 
   /** The shell calls this when the browser has ended. The next browser will show the window in the same place and state. */
