@@ -22,7 +22,7 @@ export interface CredentialAuthRequest extends SourceAuthRequest {
   passwordRequired?: boolean;
 }
 
-/** The name that the pages use for this type. */
+/** Another name for the same type, which the pages use. */
 export type CredentialRequest = CredentialAuthRequest;
 
 interface SourceAuthRequest {

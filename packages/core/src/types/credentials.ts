@@ -47,7 +47,7 @@ export interface StoredCredential {
    */
   origin?: string;
   idToken?: string;
-  /** Whether our own sign-in obtained a Claude token, or a command-line tool did. */
+  /** How the application got a Claude token: through its own sign-in, or from a command-line tool. */
   source?: 'native' | 'cli';
   awsAccessKeyId?: string;
   awsRegion?: string;

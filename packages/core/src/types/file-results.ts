@@ -1,6 +1,7 @@
 /**
  * What a tool call did with files, in the same form for all runtimes. An edit of a single file has no such result,
- * because the call's input contains the texts. Messages from older versions have none either.
+ * because the old and the new text are in the call's input. Calls in messages from older versions have no such result
+ * either.
  */
 export type FileResult =
   /** The call read lines of a file. Its result contains the text, and `startLine` is the number of the first line. */

@@ -15,7 +15,7 @@ export interface LabelConfig {
 
 export type LabelValueType = 'string' | 'number' | 'date';
 
-/** Applies its label, with a value, when a user message matches. */
+/** Adds the label to a session when a user message matches `pattern`. The label's value comes from the matched text. */
 export interface AutoLabelRule {
   /** A regular expression. */
   pattern: string;

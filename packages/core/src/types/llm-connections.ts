@@ -26,7 +26,7 @@ export interface ModelDefinition {
   shortName: string;
   description: string;
   provider: AgentProvider;
-  /** Tokens. */
+  /** The number of tokens that fit into the model's context. */
   contextWindow: number;
   /** False if the model has no thinking levels. */
   supportsThinking?: boolean;

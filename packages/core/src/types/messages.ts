@@ -4,7 +4,7 @@ import type { ErrorCode } from './errors.ts';
 import type { FileResult } from './file-results.ts';
 import type { ToolDisplayMeta } from './tool-display.ts';
 
-/** "status" and "warning" exist only in the pages. */
+/** Messages with the roles "status" and "warning" are created by the pages and are never stored. */
 export type MessageRole =
   | 'user'
   | 'assistant'

@@ -12,8 +12,8 @@ export interface PendingPrompt {
   labels?: string[];
   permissionMode?: PermissionMode;
   /**
-   * `agentSlug` and the fields below are set only if the prompt comes from the schedule or heartbeat of a rudozivori
-   * agent.
+   * The slug of the rudozivori agent whose schedule or heartbeat has created the prompt. This field and the following
+   * ones are absent for all other prompts.
    */
   agentSlug?: string;
   agentPermissionMode?: PermissionMode;

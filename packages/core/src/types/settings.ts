@@ -4,7 +4,7 @@ const SWITCH = [true, false] as const;
 
 /**
  * The application's simple settings and their allowed values. To add a setting, start here. It becomes a field of the
- * global configuration, and the type checker names the channels and the members of `appBridge` that it needs.
+ * global configuration. The type checker then reports which channels and members of `appBridge` are missing for it.
  */
 export const SETTINGS = {
   notificationsEnabled: SWITCH,

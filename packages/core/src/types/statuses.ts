@@ -5,7 +5,7 @@ export interface StatusConfig {
   id: string;
   label: string;
   color?: EntityColor;
-  /** An emoji or a web address. By default, the status has an icon file. */
+  /** An emoji or a web address. If absent, the icon is a file in the workspace's folder. */
   icon?: string;
   /** Sessions with an open status are in the inbox. Sessions with a closed status are completed. */
   category: 'open' | 'closed';

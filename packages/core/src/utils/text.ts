@@ -9,8 +9,8 @@ export function readNumberedLines(text: string): { content: string; startLine: n
   const startLine = Number(/^ *(\d+)\t/.exec(text)?.[1]);
   if (Number.isNaN(startLine)) return undefined;
   const lines = text.replace(/(?<!\n)\n+$/, '').split('\n');
-  // Also accepts a number without a tab, because an empty last line loses its tab if the white space at the end of the
-  // text is removed.
+  // An empty last line loses its tab if the white space at the end of the text was removed. So a number without a tab
+  // is accepted too.
   const numbers = lines.map((line, index) => new RegExp(`^ *${startLine + index}(?:\\t|$)`).exec(line)?.[0]);
   if (numbers.includes(undefined)) return undefined;
   const content = lines.map((line, index) => line.slice(numbers[index]?.length)).join('\n');

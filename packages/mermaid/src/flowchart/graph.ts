@@ -101,7 +101,10 @@ export class GraphBuilder {
     this.scopes.push({ line, closer, onClose });
   }
 
-  /** Sets the direction of the innermost open group. If no group is open, it sets the direction of `outside`. */
+  /**
+   * Reads lines such as `direction LR`. They set the direction of the innermost open group, or of `outside` if no group
+   * is open.
+   */
   directionForm(outside?: { direction: Direction }): Form {
     return [
       DIRECTION,
@@ -112,7 +115,10 @@ export class GraphBuilder {
     ];
   }
 
-  /** If a node and a group have the same id, `isGroup` decides whether the node stands for the group. */
+  /**
+   * Returns the finished graph. If a node and a group have the same id, `isGroup` decides whether the node stands for
+   * the group.
+   */
   finish(isGroup = (node: MermaidNode) => !this.#withText.has(node)): MermaidGraph {
     const nodes = [...this.#nodes.values()].filter((node) => {
       const group = this.group(node.id);

@@ -16,7 +16,7 @@ const CLASS_SUFFIX = /^:::(\w+(?:-\w+)*)/;
  * with such markers are not supported, so the pattern does not match them.
  */
 const LINK = /^(<?)(--->|-->|-\.->|==>|(?:---|-\.-|===)(?![xo]))(?:\s?\|("[^"]*"|[^|]*)\|)?\s?/;
-/** A link with a label inside, such as `a -- yes --> b`. The label ends where the second part of the line begins. */
+/** A link with a label inside, such as `a -- yes --> b`. The label ends where the second half of the arrow begins. */
 const LINK_AROUND_TEXT =
   /^(<?)(?:-\.|(?:--|==)(?![xo]))(?![-.=>])\s?("[^"]*"\s?|(?:(?!--|==|\.-|-\.).)+)(--->|-->|\.->|==>|(?:---|\.-|===)(?![xo]))\s?/;
 const OPENING_BRACKETS: Record<string, string> = { ']': '[', ')': '(', '}': '{' };
@@ -117,8 +117,8 @@ function readShape(text: string) {
     const isQuoted = quoted !== undefined && inside.startsWith(close, quoted.length);
     const end = isQuoted ? quoted.length : inside.indexOf(close);
     const label = inside.slice(0, end);
-    // In `[/a] --> b[c/]`, the first "/]" belongs to the next node. The text before it contains a "]", so the first
-    // node does not have the shape `[/ /]`.
+    // In `[/a] --> b[c/]`, the "/]" at the end belongs to the second node. The "]" before it shows that the first node
+    // has ended earlier, so the first node does not have the shape `[/ /]`.
     const bracket = close.slice(-1);
     const hasRunOn = label.includes(bracket) || label.includes(OPENING_BRACKETS[bracket] ?? bracket);
     if (end < 1 || (hasRunOn && !isQuoted)) continue;

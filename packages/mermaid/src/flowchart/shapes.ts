@@ -88,7 +88,10 @@ function grow(wider: number, higher: number) {
   return ({ width, height }: Size) => ({ width: width + wider, height: height + higher });
 }
 
-/** The short side is 70 % as long as the long side, and the label must fit into it. */
+/**
+ * The size of a trapezoid that is wide enough for its label. The label must fit into the short side, which has 70 % of
+ * the width.
+ */
 function slanted({ width, height }: Size): Size {
   return { width: Math.max(width + 20, (width - 40) / 0.7), height };
 }

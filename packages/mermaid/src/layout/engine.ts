@@ -3,8 +3,8 @@ import type { ElkNode } from 'elkjs/lib/elk-api.js';
 import * as engineModule from 'elkjs/lib/elk-worker.min.js';
 
 /**
- * The object that the engine uses in place of a worker. This code calls its dispatcher, because `postMessage` would
- * answer only after a timer.
+ * The object that the layout engine offers in place of a web worker. This code calls its dispatcher directly, because
+ * `postMessage` would return the result only after a timer.
  */
 interface EngineWorker {
   onmessage: (event: { data: { data?: ElkNode; error?: unknown } }) => void;

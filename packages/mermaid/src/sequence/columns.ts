@@ -2,7 +2,7 @@ import { evenUp } from '../layout/geometry.ts';
 import { FONTS, measureMultilineText } from '../text/metrics.ts';
 import type { SequenceActor, SequenceBlock, SequenceDiagram, SequenceNote, SequenceStep } from './parser.ts';
 
-// Calculates the horizontal positions. They do not depend on the vertical ones.
+// Calculates the horizontal positions in a sequence diagram. layout.ts uses them and calculates the vertical positions.
 
 export interface Span {
   left: number;

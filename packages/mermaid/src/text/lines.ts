@@ -5,8 +5,8 @@ export interface Line {
 }
 
 /**
- * A pattern, and a function for the lines that match it. The function receives the pattern's groups. If it returns
- * `false`, later forms are tried.
+ * Reads the lines that match the pattern. The function receives the pattern's groups. If it returns `false`, the next
+ * readers are tried.
  */
 export type Form = [pattern: RegExp, read: (groups: string[], line: Line) => boolean | void];
 
@@ -60,8 +60,8 @@ export function prepareLines(text: string): Line[] {
 }
 
 /**
- * Passes each line to the first form that accepts it. Throws if no form accepts a line, or if a line opens a block that
- * is never closed.
+ * Passes each line to the first reader that accepts it. Throws if no reader accepts a line, or if a line opens a block
+ * that is never closed.
  */
 export function readLines(lines: Line[], forms: Form[], scopes: Scope[]): void {
   const allForms: Form[] = [

@@ -22,7 +22,10 @@ export const LINE_HEIGHT_RATIO = 1.3;
 
 const TAG_NAMES = 'b|strong|i|em|u|s|del';
 const inAnyCase = (pattern: string) => pattern.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);
-/** A type parameter, as in "Promise<B>". This is a capital letter directly after a name, without a closing tag. */
+/**
+ * Matches a type parameter, as in "Promise<B>", so that it is not mistaken for a formatting tag. This is a capital
+ * letter directly after a name, without a closing tag.
+ */
 const TYPE_PARAMETER = String.raw`(?<=\w)<[A-Z]>(?![^<]*</)`;
 export const FORMATTING_TAG = new RegExp(String.raw`(?!${TYPE_PARAMETER})<(/?)(${inAnyCase(TAG_NAMES)})\s*>`, 'g');
 
@@ -62,7 +65,7 @@ export function measureMultilineText(text: string, font: Font): Size {
   };
 }
 
-/** How much higher a text is than one of a single line. */
+/** The additional height of a text with several lines, compared with a single line. */
 export function extraHeight(text: string, font: Font): number {
   return Math.ceil((text.split('\n').length - 1) * font.size * LINE_HEIGHT_RATIO);
 }
