@@ -1,7 +1,7 @@
 import { checkSize } from '../text/limits.ts';
 import {
   ANY_LINE,
-  type Form,
+  type LineReader,
   type Line,
   getOrCreate,
   NAME,
@@ -79,7 +79,7 @@ export function parseClassDiagram(body: Line[]): ClassDiagram {
   const scopes: Scope[] = [];
   const classOf = (id: string) => getOrCreate(classes, id, () => ({ id, label: id, members: [] }));
 
-  const forms: Form[] = [
+  const readers: LineReader[] = [
     [
       DECLARATION,
       ([id = '', generic, brace, annotation], line) => {
@@ -87,7 +87,7 @@ export function parseClassDiagram(body: Line[]): ClassDiagram {
         if (generic) node.label = `${id}<${generic}>`;
         if (annotation) node.annotation = annotation;
         else if (brace)
-          scopes.push({ line, closer: /^\}$/, forms: [[ANY_LINE, ([text = '']) => addMember(node, text)]] });
+          scopes.push({ line, closer: /^\}$/, readers: [[ANY_LINE, ([text = '']) => addMember(node, text)]] });
       },
     ],
     [
@@ -111,7 +111,7 @@ export function parseClassDiagram(body: Line[]): ClassDiagram {
     skip(NOTE),
     ...SKIPPED_LOOKS,
   ];
-  readLines(body, forms, scopes);
+  readLines(body, readers, scopes);
   checkSize(classes.size, relationships.length);
   return { kind: 'class', classes: [...classes.values()], relationships };
 }

@@ -1,6 +1,6 @@
 import { checkSize } from '../text/limits.ts';
 import {
-  type Form,
+  type LineReader,
   type Line,
   getOrCreate,
   NAME,
@@ -51,8 +51,8 @@ export function parseErDiagram(body: Line[]): ErDiagram {
   const scopes: Scope[] = [];
   const entityOf = (id: string) => getOrCreate(entities, id, () => ({ id, attributes: [] }));
 
-  const forms: Form[] = [
-    [ENTITY, ([id = ''], line) => void scopes.push({ line, closer: /^\}$/, forms: [attributeOf(entityOf(id))] })],
+  const readers: LineReader[] = [
+    [ENTITY, ([id = ''], line) => void scopes.push({ line, closer: /^\}$/, readers: [attributeOf(entityOf(id))] })],
     [
       RELATIONSHIP,
       ([from = '', left = '', line, right = '', to = '', label = '']) =>
@@ -67,12 +67,12 @@ export function parseErDiagram(body: Line[]): ErDiagram {
     ],
     ...SKIPPED_LOOKS,
   ];
-  readLines(body, forms, scopes);
+  readLines(body, readers, scopes);
   checkSize(entities.size, relationships.length);
   return { kind: 'er', entities: [...entities.values()], relationships };
 }
 
-function attributeOf({ attributes }: ErEntity): Form {
+function attributeOf({ attributes }: ErEntity): LineReader {
   return [
     ATTRIBUTE,
     ([type = '', name = '', keys = '', comment = '']) =>

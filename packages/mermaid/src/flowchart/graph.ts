@@ -1,6 +1,6 @@
 import type { Direction } from '../layout/geometry.ts';
 import { checkLimit, checkSize } from '../text/limits.ts';
-import { DIRECTION, type Form, type Line, getOrCreate, type Scope } from '../text/lines.ts';
+import { DIRECTION, type Line, type LineReader, getOrCreate, type Scope } from '../text/lines.ts';
 import type { NodeShape } from './shapes.ts';
 import type { StyleProps } from './styles.ts';
 
@@ -105,7 +105,7 @@ export class GraphBuilder {
    * Reads lines such as `direction LR`. They set the direction of the innermost open group, or of `outside` if no group
    * is open.
    */
-  directionForm(outside?: { direction: Direction }): Form {
+  directionReader(outside?: { direction: Direction }): LineReader {
     return [
       DIRECTION,
       ([code = '']) => {

@@ -1,4 +1,4 @@
-import { ANY_LINE, type Form, type Line, normalizeBrTags, readLines, whole } from '../text/lines.ts';
+import { ANY_LINE, type Line, type LineReader, normalizeBrTags, readLines, whole } from '../text/lines.ts';
 import { type EdgeLook, GraphBuilder, type MermaidGraph, type Reference, toDirection } from './graph.ts';
 import { WRITTEN_SHAPES } from './shapes.ts';
 import { type StyleProps, parseStyleProps } from './styles.ts';
@@ -35,7 +35,7 @@ export function parseFlowchart(body: Line[], header: string): MermaidGraph {
 
   const openGroup = (id: string, title: string, line: Line) =>
     builder.open(builder.addGroup(id, normalizeBrTags(title)), line, /^end$/);
-  const forms: Form[] = [
+  const readers: LineReader[] = [
     [/^classDef\s(\w+)\s(.+)$/, ([name = '', props = '']) => void classDefs.set(name, parseStyleProps(props))],
     [CLASS, ([ids = '', name = '']) => ids.split(',').forEach((id) => classNames.set(id, name))],
     [
@@ -45,12 +45,12 @@ export function parseFlowchart(body: Line[], header: string): MermaidGraph {
         for (const id of ids.split(',')) styles.set(id, { ...styles.get(id), ...style });
       },
     ],
-    builder.directionForm(),
+    builder.directionReader(),
     [GROUP_WITH_ID, ([id = '', title = ''], line) => openGroup(id, title, line)],
     [GROUP_WITH_TITLE, ([title = ''], line) => openGroup(idOfTitle(title), title, line)],
     [ANY_LINE, ([text = '']) => parseEdgeLine(text, builder, classNames)],
   ];
-  readLines(body, forms, builder.scopes);
+  readLines(body, readers, builder.scopes);
 
   const graph = builder.finish();
   for (const node of graph.nodes) {

@@ -37,10 +37,14 @@ const TABLE = {
       return [cap(y + height - CAP), body, ...uprights(box, 0, CAP), cap(y + CAP)];
     },
   },
-  trapezoid: { written: ['[/', '\\]'], size: slanted, ...polygon((w, h) => [0.15 * w, 0, 0.85 * w, 0, w, h, 0, h]) },
+  trapezoid: {
+    written: ['[/', '\\]'],
+    size: trapezoidSize,
+    ...polygon((w, h) => [0.15 * w, 0, 0.85 * w, 0, w, h, 0, h]),
+  },
   'trapezoid-alt': {
     written: ['[\\', '/]'],
-    size: slanted,
+    size: trapezoidSize,
     ...polygon((w, h) => [0, 0, w, 0, 0.85 * w, h, 0.15 * w, h]),
   },
   asymmetric: { written: ['>', ']'], size: grow(12, 0), ...polygon((w, h) => [12, 0, w, 0, w, h, 12, h, 0, h / 2]) },
@@ -92,7 +96,7 @@ function grow(wider: number, higher: number) {
  * The size of a trapezoid that is wide enough for its label. The label must fit into the short side, which has 70 % of
  * the width.
  */
-function slanted({ width, height }: Size): Size {
+function trapezoidSize({ width, height }: Size): Size {
   return { width: Math.max(width + 20, (width - 40) / 0.7), height };
 }
 

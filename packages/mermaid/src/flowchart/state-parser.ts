@@ -1,6 +1,6 @@
 import {
   ANY_LINE,
-  type Form,
+  type LineReader,
   type Line,
   normalizeBrTags,
   readLines,
@@ -37,8 +37,8 @@ export function parseStateDiagram(body: Line[]): MermaidGraph {
     if (!builder.describe(state, label, 'rounded')) state.label += `\n${label}`;
   }
 
-  const forms: Form[] = [
-    builder.directionForm(builder),
+  const readers: LineReader[] = [
+    builder.directionReader(builder),
     [
       COMPOSITE,
       ([title = '', id = ''], line) => {
@@ -59,10 +59,10 @@ export function parseStateDiagram(body: Line[]): MermaidGraph {
         }),
     ],
     [DESCRIPTION, ([id = '', text = '']) => describe(id, text)],
-    [LONG_NOTE, (_, line) => void builder.scopes.push({ line, closer: /^end\snote$/i, forms: [skip(ANY_LINE)] })],
+    [LONG_NOTE, (_, line) => void builder.scopes.push({ line, closer: /^end\snote$/i, readers: [skip(ANY_LINE)] })],
     skip(SKIPPED),
     SKIPPED_STYLES,
   ];
-  readLines(body, forms, builder.scopes);
+  readLines(body, readers, builder.scopes);
   return builder.finish(() => true);
 }

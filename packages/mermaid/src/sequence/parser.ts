@@ -1,6 +1,6 @@
 import { checkSize } from '../text/limits.ts';
 import {
-  type Form,
+  type LineReader,
   type Line,
   getOrCreate,
   NAME,
@@ -82,7 +82,7 @@ export function parseSequenceDiagram(body: Line[]): SequenceDiagram {
   const beginBar = (id: string, isDrawn: boolean) => void getOrCreate(bars, id, () => []).push(isDrawn);
   const endBar = (id: string) => void (bars.get(id)?.pop() && lastMessage?.deactivates.push(actor(id)));
 
-  const forms: Form[] = [
+  const readers: LineReader[] = [
     [
       DECLARATION,
       ([type, id = '', label]) => void actor(id, normalizeBrTags(label || id), type === 'actor' ? type : 'participant'),
@@ -128,7 +128,7 @@ export function parseSequenceDiagram(body: Line[]): SequenceDiagram {
     [/^box(?:\s|$)/, (_, line) => void scopes.push({ line, closer: /^end$/ })],
     ...SKIPPED_LOOKS,
   ];
-  readLines(body, forms, scopes);
+  readLines(body, readers, scopes);
   checkSize(actors.size && actors.size + counts.note + counts.block + counts.divider, counts.message);
   return { kind: 'sequence', actors: [...actors.values()], steps };
 }

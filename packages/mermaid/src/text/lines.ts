@@ -8,14 +8,14 @@ export interface Line {
  * Reads the lines that match the pattern. The function receives the pattern's groups. If it returns `false`, the next
  * readers are tried.
  */
-export type Form = [pattern: RegExp, read: (groups: string[], line: Line) => boolean | void];
+export type LineReader = [pattern: RegExp, read: (groups: string[], line: Line) => boolean | void];
 
 /** A block that a line has opened and a later line must close. */
 export interface Scope {
   line: Line;
   closer: RegExp;
   /** The syntax of the lines in this block. If absent, they have the same syntax as the rest of the diagram. */
-  forms?: Form[];
+  readers?: LineReader[];
   onClose?: () => void;
 }
 
@@ -30,7 +30,7 @@ export function whole(template: TemplateStringsArray, ...parts: string[]): RegEx
   return new RegExp(`^(?:${String.raw(template, ...parts).replaceAll(' ', String.raw`\s`)})$`, 'u');
 }
 
-export const skip = (pattern: RegExp): Form => [pattern, () => true];
+export const skip = (pattern: RegExp): LineReader => [pattern, () => true];
 export const ANY_LINE = /^(.*)$/;
 
 /**
@@ -63,11 +63,11 @@ export function prepareLines(text: string): Line[] {
  * Passes each line to the first reader that accepts it. Throws if no reader accepts a line, or if a line opens a block
  * that is never closed.
  */
-export function readLines(lines: Line[], forms: Form[], scopes: Scope[]): void {
-  const allForms: Form[] = [
+export function readLines(lines: Line[], readers: LineReader[], scopes: Scope[]): void {
+  const allReaders: LineReader[] = [
     skip(/^acc(?:Title|Descr)\s?(?::.*|\{.*\})$/),
-    [/^accDescr\s?\{/, (_, line) => void scopes.push({ line, closer: /\}$/, forms: [skip(ANY_LINE)] })],
-    ...forms,
+    [/^accDescr\s?\{/, (_, line) => void scopes.push({ line, closer: /\}$/, readers: [skip(ANY_LINE)] })],
+    ...readers,
     ...SKIPPED,
   ];
   const unread = lines.filter((line) => {
@@ -77,7 +77,7 @@ export function readLines(lines: Line[], forms: Form[], scopes: Scope[]): void {
       scopes.pop()?.onClose?.();
       return false;
     }
-    const isRead = ([pattern, read]: Form) => {
+    const isRead = ([pattern, read]: LineReader) => {
       const match = pattern.exec(statement);
       return (
         match &&
@@ -87,7 +87,7 @@ export function readLines(lines: Line[], forms: Form[], scopes: Scope[]): void {
         ) !== false
       );
     };
-    return statement !== '' && !(scope?.forms ?? allForms).some(isRead);
+    return statement !== '' && !(scope?.readers ?? allReaders).some(isRead);
   });
 
   const [first] = unread;
