@@ -18,9 +18,9 @@ const programFolder = dirname(program);
 const release = readRelease(dirname(programFolder));
 const launch = takeLaunchNote();
 /**
- * The paths that are registered with the operating system, for example to start the application at login. They belong
- * to the release that the user has installed. The folder of an update is deleted two updates later, so a path in it
- * would stop working.
+ * The paths that the operating system stores, for example to start the application at login. They lead to the release
+ * that the user has installed, even if a newer update is running. The folder of an update is deleted two updates later,
+ * so a path to it would stop working.
  */
 const installed = release && releasePaths(launch?.installedFolder ?? dirname(programFolder));
 

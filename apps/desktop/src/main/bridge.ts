@@ -27,9 +27,9 @@ export class Bridge {
   }
 
   /**
-   * Sets the only handler of a channel. If the handler throws, the page's call fails with the error's text. The types
-   * of the arguments are not checked here, and a page may have sent anything. So a handler must check a value before it
-   * stores it, runs it or makes it into a path.
+   * Sets the only handler of a channel. If the handler throws, the page's call fails with the error's text. This
+   * function does not check the types of the arguments, and a page can send any value. So a handler must check a value
+   * before it stores it, runs it or uses it in a path.
    */
   handle<Channel extends RequestChannel>(channel: Channel, handler: Handler<Channel>): void {
     if (this.#handled.has(channel)) throw new Error(`The channel "${channel}" has a handler already`);

@@ -8,8 +8,9 @@ import * as z from 'zod';
 import { mainLog } from './logger.ts';
 
 // Stores the folders and files that the user has chosen, because pages can read only these. The files of sessions and
-// workspaces also contain working folders, but they are not trusted, because agents and other people can change them.
-// The list has a file of its own. It is read only once, so that later changes of the file have no effect.
+// workspaces name working folders too, but these entries are not trusted, because agents and other people can change
+// them. So the chosen folders have a file of their own. It is read only once, so that later changes of the file have no
+// effect.
 
 const FILE = join(CONFIG_DIR, 'chosen-folders.json');
 

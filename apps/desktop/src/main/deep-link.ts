@@ -70,7 +70,7 @@ function hasScheme(url: string, scheme: string): boolean {
   return url.toLowerCase().startsWith(`${scheme}://`);
 }
 
-/** Checks whether the workspace exists, because any web page can contain a link with an invented one. */
+/** Checks whether the workspace exists, because any web page can contain a link with an invented workspace id. */
 function isKnownWorkspace(workspaceId: string | undefined): boolean {
   return workspaceId === undefined || hasWorkspace(workspaceId);
 }

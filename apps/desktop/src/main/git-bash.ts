@@ -36,8 +36,8 @@ export function acceptGitBashPath(path: string): void {
 }
 
 /**
- * Sets the environment variable from the stored path, and returns the path. Deletes a stored path that is no longer
- * valid. Call this before the first agent starts.
+ * Tells the Claude runtime the stored path of Git Bash, by setting the environment variable. Returns the path, or null
+ * if there is none. Deletes a stored path that cannot be used any more. Call this before the first agent starts.
  */
 export async function restoreGitBashPath(platform = process.platform): Promise<string | null> {
   const stored = platform === 'win32' ? getGitBashPath() : undefined;

@@ -108,8 +108,8 @@ export class Lifecycle {
   }
 
   /**
-   * Called when the application is started again while it runs. A link has started it, or a user who looks for its
-   * window.
+   * Called when the application is started again while it runs. Opens the link in the command line. Without a link,
+   * brings a window to the front, because the user is probably looking for it.
    */
   onSecondStart(argv: string[]): void {
     if (this.#quitting) return;

@@ -38,8 +38,8 @@ export function startLogging(): void {
   for (const [method, level] of Object.entries(levels)) {
     Object.assign(console, { [method]: (...values: unknown[]) => write({ level, values }) });
   }
-  // The runtimes log whole conversations if this is "1". That happens only if a developer has asked for it and runs the
-  // application from its source code.
+  // The runtimes log whole conversations if this variable is "1". So it is set only if a developer has asked for it and
+  // runs the application from its source code.
   process.env.ZORVA_LOG_REQUESTS = !application.isPackaged && process.env.ZORVA_DEBUG === '1' ? '1' : '0';
   if (!isDebugMode) return;
   process.env.ZORVA_DEBUG = '1'; // for the programs that this one starts

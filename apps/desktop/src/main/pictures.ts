@@ -3,8 +3,8 @@ import { extname, isAbsolute } from 'node:path';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { SchemeReply, Size } from '@zorva-agent/shell';
 
-// Decodes pictures. Many cameras store a picture on its side, with a note that says how to turn it. This module turns
-// such pictures, and all its sizes are those of the turned picture.
+// Decodes pictures. Many cameras store a picture on its side and add a note that says how to turn it. This module
+// follows the note, and returns the sizes of the turned picture.
 
 const log = createLogger('main');
 

@@ -65,8 +65,8 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
 }
 
 /**
- * Ends the process early for a reason that is no fault of this version. If the version runs on trial, its exit code
- * makes the launcher try it again at the next start.
+ * Ends the process before the application has started, for a reason that is not a fault of this version. If this is the
+ * first start of a new version, the exit code makes the launcher try the version again at the next start.
  */
 function exitUntried(exitCode: 0 | 1): never {
   process.exit(application.isOnTrial ? UNTRIED_EXIT + exitCode : exitCode);

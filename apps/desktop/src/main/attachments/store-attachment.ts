@@ -9,8 +9,8 @@ import { storedFilename } from './file-names.ts';
 import { prepareImage } from './images.ts';
 
 /**
- * How many bytes the content may differ from the size that the page has given. If it differs more, the attachment
- * counts as damaged.
+ * In bytes. The content of an attachment may differ by this much from the size that the page has given. With a greater
+ * difference, the attachment counts as damaged.
  */
 const SIZE_TOLERANCE = 100;
 

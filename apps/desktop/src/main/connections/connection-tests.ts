@@ -126,7 +126,8 @@ function listModels({ models, defaultModel }: LlmConnection): string[] {
 
 function explainTyped(reason: string, model: string, notFound = modelNotFound(model)): string | undefined {
   if (REFUSED_KEY.test(reason)) return 'Invalid API key';
-  // These two refusals are checked before the missing endpoint, because gateways use the status 404 for all three.
+  // Gateways use the status 404 for a refusal because of the data policy, for a model without tools and for a missing
+  // endpoint. The first two have clear texts, so they are checked first.
   if (/data policy|privacy/.test(reason)) {
     return `Data policy restriction. Configure your privacy settings at ${OPENROUTER_HOST}/settings/privacy`;
   }

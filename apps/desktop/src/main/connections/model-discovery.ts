@@ -28,8 +28,8 @@ const DISCOVERIES: Record<AgentProvider, ((slug: string) => Promise<void>) | nul
 
 /**
  * Asks the runtime of a connection for its models, and stores the list. Does nothing for a compatible endpoint, because
- * Codex would return OpenAI's models instead of the endpoint's. Only Copilot's failures are thrown, because the other
- * providers have a built-in list of models that stays in use.
+ * Codex would return OpenAI's models instead of the endpoint's. Throws only if the request to Copilot fails. The other
+ * providers have a built-in list of models, which stays in use after a failure.
  */
 export async function discoverModels(slug: string): Promise<void> {
   const provider = findProvider(getLlmConnection(slug)?.providerType ?? '');

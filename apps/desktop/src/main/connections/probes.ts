@@ -37,8 +37,8 @@ const refusal = z.object({
 });
 
 /**
- * Asks each model for a few tokens. Like a request of a conversation, the test request offers a tool and has the key in
- * the same header. So it fails if a conversation would fail.
+ * Asks each model for a few tokens. The test request offers a tool and has the key in the same header as the requests
+ * of a conversation. So the test fails if a conversation would fail.
  */
 export function probeMessages(endpoint: Endpoint, models: string[], explain: Explain): Promise<void> {
   const headers = { 'anthropic-version': '2023-06-01', 'x-api-key': endpoint.key ?? '' };

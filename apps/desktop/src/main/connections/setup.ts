@@ -69,8 +69,8 @@ export async function saveConnection(connection: LlmConnection): Promise<void> {
 }
 
 /**
- * Changes the address of a connection, and its type to match. With an address of its own, it is a connection to a
- * compatible endpoint. Without one, it is a connection to the provider itself. A subscription keeps its type.
+ * Changes the address of a connection, and its type to match. A connection with an address leads to a compatible
+ * endpoint. A connection without an address leads to the provider itself. The type of a subscription does not change.
  */
 function withAddress(connection: LlmConnection, baseUrl: string | null): LlmConnection {
   const { providerType, authType } = connection;

@@ -29,7 +29,7 @@ const setupSchema = z.object({
   models: texts.nullish(),
 } satisfies FieldsOf<LlmConnectionSetup>);
 
-/** Has no schema for `type`. Only files from older versions have this field, and no page changes it. */
+/** The field `type` has no schema here, because only files from older versions contain it, and no page changes it. */
 const connectionSchema = z.object({
   ...LlmConnectionSchema.shape,
   name: text,

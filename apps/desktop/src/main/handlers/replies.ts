@@ -1,8 +1,9 @@
 import { hasCode, reasonOf } from '@zorva-agent/core/utils';
 import { createLogger, withoutSecrets } from '@zorva-agent/shared/utils';
 
-// Three ways to handle a failure, all of which log it. A handler may also throw, and the page then receives the
-// unchanged error text.
+// Each function in this file runs the work of a request. If the work fails, the function logs the failure and decides
+// what the page receives. A handler can also throw without using these functions. The page then receives the unchanged
+// error text.
 
 export const ipcLog = createLogger('ipc');
 

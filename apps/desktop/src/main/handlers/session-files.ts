@@ -13,8 +13,8 @@ const CONVERSATION_FILE = 'session.jsonl';
 const NOTES_FILE = 'notes.md';
 
 /**
- * How long the files must stay unchanged before a change is reported. So several changes in a row are reported only
- * once.
+ * A change is reported only when the files have stayed unchanged for this long. So several changes in a row are
+ * reported once.
  */
 const QUIET_MS = 100;
 

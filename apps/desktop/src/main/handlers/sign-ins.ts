@@ -111,7 +111,7 @@ export function signInHandlers({ sessions, windows }: Services) {
         await sessions.startOver(forgetCredentialsAndSettings);
         ipcLog.info('Logout complete - cleared all credentials and config');
       } finally {
-        // All windows now show the active workspace. The workspaces that they showed before have new ids, or are no
+        // Makes all windows show the active workspace. The workspaces that they showed before have new ids, or are no
         // longer in the configuration.
         const workspace = getActiveWorkspace();
         if (workspace) windows.moveAllTo(workspace.id);

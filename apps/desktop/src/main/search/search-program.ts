@@ -37,7 +37,8 @@ export function searchArguments(query: string, ignoreCase = true): string[] {
     '--max-depth=2',
     '--glob=session.jsonl',
     ignoreCase ? '--ignore-case' : '--case-sensitive',
-    // Searches for the two fields in both orders, because other programs write session files too.
+    // The type of a message can come before or after its text, because other programs write session files too, and use
+    // another order.
     `--regexp=${OF_A_PERSON_OR_AGENT}.*${text}|${text}.*${OF_A_PERSON_OR_AGENT}`,
     '.',
   ];

@@ -87,8 +87,8 @@ async function runProgram(args: string[], cwd: string, timeout: number, onLine: 
 }
 
 /**
- * Returns a function that receives the pieces of a stream and calls `onLine` for each complete line. Joins the pieces
- * of a line only once, because a line can be megabytes long.
+ * Returns a function that receives the pieces of a stream and calls `onLine` for each complete line. A line can be
+ * megabytes long, so its pieces are joined only once, when the line is complete.
  */
 function inLines(onLine: (line: Buffer) => void): (piece: Buffer) => void {
   let begun: Buffer[] = [];

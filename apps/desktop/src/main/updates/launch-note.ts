@@ -1,12 +1,13 @@
-// The launcher starts the newest version of the application. It passes data to that version in a note, and the version
-// answers with its exit code. The launcher can be years older than the version, so the format of the note and the
-// meaning of the codes must never change.
+// The user starts the launcher, and the launcher starts the newest version of the application. The launcher passes data
+// to the version in an environment variable, which is called the launch note. The version answers with its exit code.
+// The installed launcher can be years older than the version, so the format of the note and the meaning of the exit
+// codes must never change.
 
 const VARIABLE = 'TOLVAN_LAUNCH';
 
 /**
- * A new version on trial adds this to its exit code if it ends early for a reason that is not its own fault. The
- * launcher then tries the version again at the next start.
+ * A new version adds this to its exit code if it ends early for a reason that is not its own fault. The launcher then
+ * tries the version again at the next start.
  */
 export const UNTRIED_EXIT = 100;
 

@@ -173,8 +173,8 @@ export class Updater {
   }
 
   /**
-   * Removes old versions and unfinished downloads, once for each run of the application. Must end before a download
-   * begins, because it would remove that download's folder too.
+   * Removes old versions and unfinished downloads, once for each run of the application. A new download must wait until
+   * this has ended, because otherwise its folder would be removed too.
    */
   async #tidy(): Promise<void> {
     const { release, versions } = this.#options;

@@ -28,8 +28,9 @@ export interface StartableRelease {
 }
 
 /**
- * The user's folder of updates. Each version has a folder named after it, such as "1.2.3". A folder with such a name is
- * always complete: it gets the name when the installation ends, and loses it before the removal begins.
+ * The user's folder of updates. Each version has a folder with its name, such as "1.2.3". A folder has such a name only
+ * while the version in it is complete. It gets the name at the end of the installation, and loses it before the version
+ * is removed.
  */
 export class Versions {
   readonly folder: string;
