@@ -25,9 +25,9 @@ const inputSafe = true;
 const dialogSafe = true;
 const repeats = true;
 
-// If two actions have the same hotkey, the upper one is tried first. `inputSafe` is set for actions that usually belong
-// to the application's menu, because there is no native menu for them. It is also set for keys that move the focus out
-// of the composer. oxfmt-ignore
+// If two actions have the same hotkey, the upper one is tried first. `inputSafe` is set for two kinds of actions. The
+// first are those that applications usually have in a native menu, whose keys work everywhere. The second are those
+// that move the focus out of the composer.
 const table = {
   'app.newChat': {
     ...general,

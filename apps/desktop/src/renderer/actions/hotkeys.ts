@@ -2,7 +2,10 @@ import { isMac } from '@/lib/platform.ts';
 
 type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'shiftKey' | 'altKey'>;
 
-/** The `code` that an American keyboard reports for a key, by the key's name in a hotkey. Letters are not listed. */
+/**
+ * The `code` that an American keyboard reports for a key, by the key's name in a hotkey. Letters are not listed,
+ * because their codes follow a rule: "KeyA" for "a".
+ */
 const CODES: Partial<Record<string, string>> = {
   '[': 'BracketLeft',
   ']': 'BracketRight',
@@ -47,8 +50,9 @@ export function formatHotkeyDisplay(hotkey: string): string {
 }
 
 /**
- * Compares the typed character and not the position of the key, because keyboards differ: a Japanese one has "[" at
- * another place than an American one. Compares the position only if the key types no ASCII character.
+ * Compares the typed character and not the position of the key, because the same character is in different places on
+ * different keyboards. For example, "[" is in another place on a Japanese keyboard than on an American one. Compares
+ * the position only if the key types no ASCII character.
  */
 function matchesKey({ key, code }: KeyPress, wanted: string): boolean {
   if (/^[!-~]$/.test(key)) return key.toLowerCase() === wanted;

@@ -33,8 +33,8 @@ export const draftAtomFamily = atomFamily((id: string) =>
  */
 const beingSent = new Map<string, string[]>();
 /**
- * The sessions whose drafts have changed since this window requested the stored drafts. The stored ones are older, so
- * they must not replace these.
+ * The sessions whose drafts have changed since this window requested the stored drafts. For these sessions, the stored
+ * draft is older, so it must not replace the one in the window.
  */
 const typedIn = new Set<string>();
 /** Sends each change of a session's draft to the other windows, so that all windows show the same draft. */
@@ -84,8 +84,8 @@ export function setDraftText(id: string, text: string): void {
 }
 
 /**
- * Returns the draft for sending and clears it in all windows. If this window has no attachments, other windows keep
- * theirs, because those are not being sent.
+ * Returns the draft for sending and clears it in all windows. Only attachments that are in this window's draft are
+ * sent, so other windows keep their attachments if this draft has none.
  */
 export function takeDraft(id: string): Draft {
   const draft = store.get(draftAtomFamily(id));

@@ -90,8 +90,8 @@ interface StoredFile {
 }
 
 /**
- * Stores the attachments of a message when those of all earlier messages are stored. So messages are sent in the order
- * in which the user wrote them.
+ * Stores the attachments of a message. Waits first until the attachments of all earlier messages are stored, so that
+ * messages are sent in the order in which the user wrote them.
  */
 function storeInTurn(sessionId: string, attachments: FileAttachment[]): Promise<StoredFile[] | undefined> {
   const files: Promise<StoredFile[] | undefined> = Promise.resolve(storing.get(sessionId))

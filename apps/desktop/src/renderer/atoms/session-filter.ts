@@ -9,7 +9,7 @@ import { evaluateViewsAtom, labelsAtom } from './workspace-data.ts';
 // Decides which sessions a view shows. The session list, the counts in the sidebar, the search and the automatic
 // selection all use this module.
 
-/** As the id of a label or view in a filter, this matches every label or view. */
+/** Stands for every label or every view, if a filter contains it as the id of a label or view. */
 export const ANY_ID = '__all__';
 
 export type SessionMatcher = (session: SessionMeta) => boolean;

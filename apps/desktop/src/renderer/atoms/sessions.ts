@@ -7,8 +7,8 @@ import { findLastFinalMessage } from '../../shared/answers.ts';
 import type { Message, Session } from '../../shared/types.ts';
 import { store } from './store.ts';
 
-// The messages of a session are in another atom than its other fields. So text that arrives from the agent only renders
-// the components that show messages.
+// The messages of a session are in another atom than its other fields. So when text arrives from the agent, React
+// renders only the components that show messages.
 
 /** A session without its messages. */
 export type SessionMeta = Omit<Session, 'messages'>;
@@ -126,9 +126,9 @@ export function extractSessionMeta({ messages, ...meta }: Session): SessionMeta 
 }
 
 /**
- * Combines the loaded session with the one in the page. Takes the loaded messages, which include the changes of all
- * earlier events, because events and answers arrive in order. Keeps the page's other fields, because a running command
- * may have changed them.
+ * Combines the loaded session with the session that the page already has. Takes the loaded messages. They include the
+ * changes of all earlier events, because events and answers arrive in order. Keeps the page's other fields, because a
+ * running command may have changed them.
  */
 function merge(answer: Session): Session {
   const own = getSession(answer.id) ?? answer;

@@ -244,7 +244,7 @@ test('a text stays in the stored draft until its message is accepted, also if an
   await saveAll();
   expect([getDraft('a'), lastStored()]).toEqual(['first', ['a', 'first']]);
   accepted('first', 'processing');
-  accepted('first'); // from another window, after the user has typed the same text here again
+  accepted('first'); // another window has sent the same text, so the text that was typed in this window stays
   expect(getDraft('a')).toBe('first');
 
   bridge.getAllDrafts.mockResolvedValue({ a: 'first' });

@@ -70,7 +70,7 @@ async function followWorkspaces(): Promise<void> {
   if (wasMissing && !store.get(activeWorkspaceAtom)?.isMissing) await loadSessions();
 }
 
-/** Repeats a request until it succeeds. Until then, the window shows the reason of the last failure. */
+/** Repeats a request until it succeeds. Until it does, the window shows why the last attempt failed. */
 async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
   for (;;) {
     try {
@@ -88,7 +88,8 @@ async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer
 /** Opens the workspace. If that fails, the window stays in the onboarding. */
 export async function completeOnboarding(): Promise<void> {
   if (store.get(windowWorkspaceIdAtom)) return enterWorkspace();
-  // A window opens without a workspace if no workspace could be read at that time. Now the first one is used.
+  // A window opens without a workspace if no workspace could be read at that time. In this case, the window now uses
+  // the first workspace.
   try {
     const [first] = await window.appBridge.getWorkspaces();
     if (first) {

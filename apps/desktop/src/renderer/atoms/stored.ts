@@ -32,8 +32,8 @@ export function storedAtom<Value>(
 }
 
 /**
- * Returns the list with the member if `isIn` is true, and without it otherwise. The list may already be as wanted,
- * because another window has changed it.
+ * Returns the list with the member if `isIn` is true, and without the member if it is false. Nothing is added twice,
+ * even if another window has already made the same change.
  */
 export function withMember<Member>(list: readonly Member[], member: Member, isIn: boolean): Member[] {
   const others = list.filter((each) => each !== member);

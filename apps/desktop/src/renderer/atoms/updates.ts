@@ -45,7 +45,8 @@ export async function checkForUpdates(): Promise<void> {
 }
 
 export async function installUpdate(): Promise<void> {
-  // The toast closes here without the user dismissing it. This makes `onDismiss` ignore the closing.
+  // The toast closes here, but the user has not dismissed it. Without a version, `onDismiss` does not store this update
+  // as dismissed.
   announcedVersion = undefined;
   toast.dismiss(UPDATE_TOAST_ID);
   toast.info('Installing update...', { description: 'The app will restart automatically.', duration: 5000 });

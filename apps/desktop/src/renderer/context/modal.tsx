@@ -7,8 +7,8 @@ interface ModalRegistry {
   registerModal(id: string, close: () => void, priority?: number): () => void;
   hasOpenModals(): boolean;
   /**
-   * Closes the dialog with the highest priority. If several have it, closes the oldest of them. Returns false if none
-   * is open.
+   * Closes the dialog with the highest priority. If several dialogs have this priority, closes the oldest of them.
+   * Returns false if no dialog is open.
    */
   closeTopModal(): boolean;
 }

@@ -1,8 +1,9 @@
 import { useRef } from 'react';
 
 /**
- * Lets a menu entry move the focus. A closing menu normally returns the focus to its trigger. An action that was passed
- * to `afterClose` runs instead. Pass `onCloseAutoFocus` to the content of the menu.
+ * Lets the action of a menu entry move the focus. Normally, a closing menu returns the focus to its trigger. If the
+ * entry has passed its action to `afterClose`, the menu runs this action instead. Pass `onCloseAutoFocus` to the
+ * content of the menu.
  */
 export function useAfterClose() {
   const pending = useRef<(() => void) | null>(null);

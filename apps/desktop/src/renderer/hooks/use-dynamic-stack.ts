@@ -3,7 +3,7 @@ import { useCallback } from 'react';
 interface StackOptions {
   /** The distance between badges if there is enough room. */
   gap: number;
-  /** The width that stays visible of a badge when the next badge covers the rest. */
+  /** The width of the part of a badge that stays visible when the next badge covers the rest. */
   minVisible: number;
   /** The width that stays free at the start of the row. */
   reservedStart: number;

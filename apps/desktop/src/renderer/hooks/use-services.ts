@@ -1,16 +1,17 @@
 import { type Atom, atom, useAtomValue } from 'jotai';
 
-// Some features need a service whose address comes from an environment variable. These hooks tell whether it is set.
+// Some features need a service whose address comes from an environment variable. These hooks return whether the address
+// is set.
 
 const hasDocsAtom = answerAtom(async () => (await window.appBridge.getDocsUrl()) !== '');
 const canShareAtom = answerAtom(() => window.appBridge.canShare());
 
-/** Whether a documentation site is configured. Otherwise, links to it are hidden. */
+/** Whether a documentation site is configured. If not, the application hides its links to the documentation. */
 export function useHasDocs(): boolean {
   return useAtomValue(hasDocsAtom);
 }
 
-/** Whether a service for shared sessions is configured. Otherwise, the commands for sharing are hidden. */
+/** Whether a service for shared sessions is configured. If not, the application hides the commands for sharing. */
 export function useCanShare(): boolean {
   return useAtomValue(canShareAtom);
 }

@@ -1,8 +1,8 @@
 import type { NavigationState } from '../../shared/navigation.ts';
 import { buildUrlWithState } from '../../shared/route-parser.ts';
 
-// The window's address says which view is shown. The main process stores it, so that a reload and the next start show
-// the same view.
+// The window's address says which view is shown. The main process stores the address, so that a reload and the next
+// start show the same view.
 
 export function readAddress(key: 'route' | 'sidebar' | 'sessionId' | 'focused'): string | null {
   return new URLSearchParams(location.search).get(key) || null;

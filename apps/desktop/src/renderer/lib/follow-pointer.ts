@@ -1,6 +1,9 @@
 import type { PointerEvent } from 'react';
 
-/** Calls `onMove` with the distance from where the pointer was pressed, until it is released. */
+/**
+ * Calls `onMove` at every movement until the pointer is released. `dx` and `dy` are the distance from the point where
+ * it was pressed.
+ */
 export function followPointer(press: PointerEvent<HTMLElement>, onMove: (dx: number, dy: number) => void): void {
   const { clientX, clientY } = press;
   const handle: HTMLElement = press.currentTarget;

@@ -11,8 +11,8 @@ export function highlightMatch(text: string, query: string): ReactNode {
     index % 2 === 0 ? (
       part
     ) : (
-      // Limits the height of the mark to the line. In a text that is cut off after some lines, the mark of a hidden
-      // line would otherwise stick out.
+      // Limits the height of the mark to one line of text. If a text is cut off after some lines, the mark of a hidden
+      // line would otherwise be partly visible.
       <mark
         key={index}
         className="rounded-xs bg-transparent bg-linear-to-r from-yellow-300/40 to-yellow-300/40 bg-size-[100%_1.25em] bg-center bg-no-repeat text-inherit"

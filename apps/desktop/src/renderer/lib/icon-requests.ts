@@ -42,8 +42,8 @@ export function sourceIconRequest(config: FolderSourceConfig, workspaceId: strin
 }
 
 export function skillIconRequest({ slug, source, metadata, iconPath }: LoadedSkill, workspaceId: string): IconRequest {
-  // Looks for files only if the skill belongs to the workspace, because the page can read no other folder. For a skill
-  // from elsewhere, the workspace's folder could only contain another skill with the same slug.
+  // Looks for icon files only if the skill belongs to the workspace, because the page can read no other folder. If the
+  // workspace's folder contains a skill with the same slug, that is another skill, and its icon would be wrong.
   const found = iconPath && `./${getPathBasename(iconPath)}`;
   const files = source === 'workspace' ? candidates(`skills/${slug}`, 'icon', found || metadata.icon) : [];
   // Ignores the web address of an icon if the skill belongs to a project. A stranger may have written the project, and

@@ -28,7 +28,7 @@ export const KEYS = {
 
 export type StorageKey = (typeof KEYS)[keyof typeof KEYS];
 
-/** Checks a stored value. Every zod schema has this method. */
+/** Checks a stored value. Every zod schema can be used as a `Shape`. */
 export interface Shape<Value> {
   safeParse(value: unknown): { success: true; data: Value } | { success: false };
 }

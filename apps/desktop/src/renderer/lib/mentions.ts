@@ -12,8 +12,8 @@ export function findMentions(text: string, skills: readonly LoadedSkill[], sourc
 }
 
 export function skillMention({ slug, source }: LoadedSkill, workspaceSlug?: string): string {
-  // The usual form contains the workspace's name. Leaves the name out if the mention would not be recognised with it,
-  // for example because it is Japanese.
+  // A mention usually contains the workspace's name. The name is left out if mentions cannot contain its characters,
+  // such as Japanese ones.
   const plugin = source === 'workspace' ? workspaceSlug : AGENTS_PLUGIN_NAME;
   const qualified = `[skill:${plugin}:${slug}]`;
   return plugin && findMentionMatches(qualified, [slug], []).length > 0 ? qualified : `[skill:${slug}]`;

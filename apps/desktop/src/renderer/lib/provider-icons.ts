@@ -6,8 +6,9 @@ import openrouter from '@/assets/provider-icons/openrouter.svg';
 import vercel from '@/assets/provider-icons/vercel.svg';
 
 /**
- * The providers of model connections. If the addresses of several providers match a connection, the first one here is
- * used. A gateway offers the models of other providers, and gives the connection its name.
+ * The providers of model connections. If several entries match a connection's address, the first one is used. A gateway
+ * is a service that offers the models of other providers. A connection to a gateway is shown with the name of the
+ * gateway, not of the provider.
  */
 const providers = [
   { key: 'openrouter', name: 'OpenRouter', icon: openrouter, address: /openrouter\.ai/i, isGateway: true },

@@ -6,8 +6,8 @@ const SAVE_DELAY_MS = 500;
 type Save = () => Promise<unknown>;
 
 /**
- * The saves that wait for a pause in typing. The key is the subject of a save, such as a form. A newer save replaces an
- * older one with the same subject.
+ * The saves that wait for a pause in typing. Each form and each draft has a key of its own. A newer save replaces the
+ * waiting one with the same key.
  */
 const waiting = new Map<unknown, { timer: number; save: Save }>();
 const running = new Set<Promise<unknown>>();
@@ -22,8 +22,8 @@ export function isWaiting(subject: unknown): boolean {
 }
 
 /**
- * Runs the subject's waiting save immediately, if there is one. A save that fails reports the failure itself, and is
- * tried again at the next call.
+ * Runs the waiting save with this key immediately, if there is one. If the save fails, it reports the failure itself,
+ * and the next call of this function tries it again.
  */
 export async function saveNow(subject: unknown): Promise<void> {
   const due = waiting.get(subject);
@@ -44,7 +44,10 @@ export async function saveAll(): Promise<void> {
   await Promise.all(running);
 }
 
-/** The functions from `beforePageEnds`. Open dialogs register them to save a text that is normally saved with a button. */
+/**
+ * The functions that were passed to `beforePageEnds`. An open dialog registers one, so that text is not lost that is
+ * normally saved only with a button.
+ */
 const endings = new Set<() => void>();
 
 /** Calls `finish` before the page closes. Returns a function that cancels this. */

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react';
 
-/** Events with which parts of the page send each other requests without an import. */
+/** The events that parts of the page send to each other, so that they need not import each other. */
 export interface WindowEvents {
   'zorva:focus-input': { sessionId?: string } | undefined;
   'zorva:paste-files': { files: File[] };

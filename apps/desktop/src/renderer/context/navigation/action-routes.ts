@@ -81,8 +81,8 @@ async function signIn(workspaceId: string, sourceSlug: string): Promise<void> {
 }
 
 /**
- * Reads the badges in a link, which are JSON. Returns none of them if one does not refer to an existing part of the
- * text.
+ * Reads the badges in a link, which are a list in JSON. Returns an empty list if one of the badges does not match a
+ * part of the text.
  */
 function parseBadges(text: string, json?: string): ContentBadge[] {
   if (!json) return [];

@@ -7,9 +7,9 @@ import * as storage from '@/lib/local-storage.ts';
 import type { NavigationState, SessionsNavigationState } from '../../../shared/navigation.ts';
 
 /**
- * Returns the state to show for a requested one. If no item is selected or the selected session no longer exists,
- * selects the first suitable item. If the list's status was deleted, switches to the list of all sessions. Returns the
- * same object if nothing changes.
+ * Returns what the window shows when `state` is requested. If no item is selected or the selected session no longer
+ * exists, selects the first suitable item. If the list's status was deleted, switches to the list of all sessions. If
+ * nothing changes, returns the same object.
  */
 export function withSelection(get: Getter, state: NavigationState): NavigationState {
   if (state.navigator === 'sessions') {
