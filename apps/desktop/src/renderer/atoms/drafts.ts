@@ -51,7 +51,7 @@ export function shareDrafts(): void {
     store.set(draftAtomFamily(id), (draft) => ({ ...draft, ...change }));
     // The other window stores its draft without the text that this window is sending. So this window stores the draft
     // again, with both texts.
-    if (beingSent.has(id)) saveSoon(subjectOf(id), () => save(id));
+    if (beingSent.has(id)) saveSoon(saveKeyOf(id), () => save(id));
   });
 }
 
@@ -76,7 +76,7 @@ export function updateDraft(id: string, change: (draft: Draft) => Partial<Draft>
   if (isOfPopover(id)) return storage.set(storage.KEYS.unsentForm, draft.text, id);
   if (!getSessionMeta(id)) return;
   typedIn.add(id);
-  saveSoon(subjectOf(id), () => save(id));
+  saveSoon(saveKeyOf(id), () => save(id));
 }
 
 export function setDraftText(id: string, text: string): void {
@@ -102,7 +102,7 @@ export function forgetSentText(id: string, text: string): void {
   if (stopSending(id, text)) {
     // Saves with a delay, because the accepted message may not be on the disk yet. A crash could otherwise lose both
     // the message and the draft.
-    saveSoon(subjectOf(id), () => save(id));
+    saveSoon(saveKeyOf(id), () => save(id));
   } else if (!typedIn.has(id) && getDraft(id).trim() === text.trim()) {
     // This window has loaded the stored draft while another window was sending it, so the draft still contains the sent
     // text.
@@ -128,7 +128,7 @@ export async function loadDrafts(): Promise<void> {
     for (const id of new Set([...stored.keys(), ...draftAtomFamily.getParams()])) {
       // Removes hidden characters, because a link may have set the text.
       const text = withoutHidden(stored.get(id) ?? '');
-      if (typedIn.has(id) || isWaiting(subjectOf(id)) || text === getDraft(id)) continue;
+      if (typedIn.has(id) || isWaiting(saveKeyOf(id)) || text === getDraft(id)) continue;
       store.set(draftAtomFamily(id), (draft) => ({ ...draft, text }));
     }
   } catch (error) {
@@ -138,13 +138,13 @@ export async function loadDrafts(): Promise<void> {
 
 /** Deletes the draft of a session that no longer exists. */
 export function dropDraft(id: string): void {
-  const isStored = beingSent.delete(id) || isWaiting(subjectOf(id)) || getDraft(id) !== '';
+  const isStored = beingSent.delete(id) || isWaiting(saveKeyOf(id)) || getDraft(id) !== '';
   store.set(draftAtomFamily(id), EMPTY_DRAFT);
   if (isStored) saveAtOnce(id);
   draftAtomFamily.remove(id);
 }
 
-const subjectOf = (id: string) => `draft of ${id}`;
+const saveKeyOf = (id: string) => `draft of ${id}`;
 
 /** Removes the text from the session's texts in `beingSent`. Returns false if it is not there. */
 function stopSending(id: string, text: string): boolean {
@@ -157,8 +157,8 @@ function stopSending(id: string, text: string): boolean {
 }
 
 function saveAtOnce(id: string): void {
-  saveSoon(subjectOf(id), () => save(id));
-  void saveNow(subjectOf(id));
+  saveSoon(saveKeyOf(id), () => save(id));
+  void saveNow(saveKeyOf(id));
 }
 
 async function save(id: string): Promise<void> {

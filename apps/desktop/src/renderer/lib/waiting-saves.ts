@@ -12,26 +12,26 @@ type Save = () => Promise<unknown>;
 const waiting = new Map<unknown, { timer: number; save: Save }>();
 const running = new Set<Promise<unknown>>();
 
-export function saveSoon(subject: unknown, save: Save): void {
-  clearTimeout(waiting.get(subject)?.timer);
-  waiting.set(subject, { timer: window.setTimeout(() => void saveNow(subject), SAVE_DELAY_MS), save });
+export function saveSoon(key: unknown, save: Save): void {
+  clearTimeout(waiting.get(key)?.timer);
+  waiting.set(key, { timer: window.setTimeout(() => void saveNow(key), SAVE_DELAY_MS), save });
 }
 
-export function isWaiting(subject: unknown): boolean {
-  return waiting.has(subject);
+export function isWaiting(key: unknown): boolean {
+  return waiting.has(key);
 }
 
 /**
  * Runs the waiting save with this key immediately, if there is one. If the save fails, it reports the failure itself,
  * and the next call of this function tries it again.
  */
-export async function saveNow(subject: unknown): Promise<void> {
-  const due = waiting.get(subject);
+export async function saveNow(key: unknown): Promise<void> {
+  const due = waiting.get(key);
   if (!due) return;
   clearTimeout(due.timer);
-  waiting.delete(subject);
+  waiting.delete(key);
   const saved = due.save().catch(() => {
-    if (!waiting.has(subject)) waiting.set(subject, due);
+    if (!waiting.has(key)) waiting.set(key, due);
   });
   running.add(saved);
   await saved;
@@ -40,7 +40,7 @@ export async function saveNow(subject: unknown): Promise<void> {
 
 /** Runs all waiting saves. Resolves when these and the ones that were already running have ended. */
 export async function saveAll(): Promise<void> {
-  for (const subject of waiting.keys()) void saveNow(subject);
+  for (const key of waiting.keys()) void saveNow(key);
   await Promise.all(running);
 }
 
