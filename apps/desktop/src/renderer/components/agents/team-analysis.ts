@@ -64,7 +64,10 @@ type Settings = Pick<AgentDefinition, 'permissionMode' | 'model' | 'systemPrompt
 
 const DIRECTIVE_CHANGES = { prepend: '先頭追加', append: '末尾追加', replace: '置換' };
 
-/** Calculates what the form changes in one agent. `changes` are texts for the preview, and `update` is sent. */
+/**
+ * Calculates what the form changes in one agent. The preview shows the texts in `changes`, and the main process
+ * receives `update`.
+ */
 export function planBulkChange(agent: Settings, form: BulkForm): { changes: string[]; update: Partial<Settings> } {
   const changes: string[] = [];
   const update: Partial<Settings> = {};

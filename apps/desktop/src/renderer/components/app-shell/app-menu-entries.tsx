@@ -53,7 +53,7 @@ import {
 
 type Icon = ComponentType<{ className?: string }>;
 
-/** Receives the command of the entry that the user has chosen. */
+/** Contains the function that runs the command of a chosen menu entry. */
 export const ChooseContext = createContext((command: () => unknown): unknown => command());
 
 /** The icons of the menu entries, by the names that the menu schema uses. */

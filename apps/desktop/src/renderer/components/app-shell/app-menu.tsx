@@ -31,7 +31,8 @@ export function AppMenu() {
 }
 
 /**
- * Runs a command after the menu has closed and returned the focus, because editing commands act on the focused element.
+ * The button that opens the menu. The chosen command runs only after the menu has closed and the focus has returned,
+ * because editing commands act on the focused element.
  */
 function MenuButton() {
   const giveFocusBack = useRef<() => void>(null);

@@ -15,7 +15,9 @@ interface RegionColumnProps {
   isShown: boolean;
   skipsAnimation?: boolean;
   className?: string;
-  /** React does not draw the children again while the edge moves, because the caller has created them. */
+  /**
+   * The caller creates these elements, so React does not draw them again while the user drags the edge of the column.
+   */
   children: ReactNode;
 }
 

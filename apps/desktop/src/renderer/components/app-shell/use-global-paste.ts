@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { raiseWindowEvent } from '@/lib/window-events.ts';
 
-/** Files that are pasted while no text field has the focus are added to the composer. */
+/** Adds files to the composer if the user pastes them while no text field has the focus. */
 export function useGlobalPaste(): void {
   useEffect(() => {
     document.addEventListener('paste', handleGlobalPaste);

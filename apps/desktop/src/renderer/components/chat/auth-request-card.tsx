@@ -69,7 +69,8 @@ function PendingCard({ message, sessionId, isNew }: AuthRequestCardProps) {
     } catch (error) {
       reportFailure(failure, error);
     }
-    // Enables the card again. If the request was settled, another card has already replaced this one.
+    // Enables the card, so that the user can try again after a failure. After a success, another card has already
+    // replaced this one.
     setWaitsFor(null);
   }
 

@@ -35,8 +35,8 @@ export function useTurnCardExpansion(sessionId: string) {
 }
 
 /**
- * Reads the stored sessions first, because other windows add theirs. If there are too many, it removes those that were
- * not shown for the longest time.
+ * Stores which cards of the session are expanded. Reads the stored sessions again first, because other windows add
+ * theirs. If there are too many sessions, removes those that were not shown for the longest time.
  */
 function storeExpansion(sessionId: string, turns: string[], groups: string[]): void {
   const { [sessionId]: before, ...map } = readMap();

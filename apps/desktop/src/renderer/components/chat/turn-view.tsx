@@ -34,7 +34,7 @@ export interface TurnHost {
 interface TurnViewProps {
   turn: Turn;
   host: TurnHost;
-  /** True if no message from the user follows. */
+  /** True if no user message follows this turn. */
   isLatest: boolean;
   isExpanded: boolean;
   /** Set if the turn contains the searched text. */

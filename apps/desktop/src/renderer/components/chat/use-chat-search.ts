@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } 
 import { countOccurrences, findRanges, searchPattern } from './find-text.ts';
 import { getTurnKey } from './turns.ts';
 
-/** The view only scrolls if a match is closer than this to its edges. */
+/** If the current match is closer than this to an edge of the view, the view scrolls. */
 const COMFORT_PX = 128;
 const MARK_DELAY_MS = 50;
 const NO_RANGES: Marks = { pattern: null, byTurn: new Map() };

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { ensureSessionMessagesLoaded, getSessionMeta } from '@/atoms/sessions.ts';
 
-/** The duration of `.chat-leave`. */
+/** The duration of the CSS animation `chat-leave`, with which a conversation disappears. */
 const FADE_MS = 100;
 
 /** Returns the session whose turns are drawn. After a switch, this is the previous session until it has faded out. */

@@ -14,8 +14,8 @@ export interface ShikiCodeEditorProps {
 }
 
 /**
- * The class names of the highlighted text and of the text area above it. Both must break their lines at the same
- * places.
+ * The class names that the highlighted text and the text area on top of it share, because both must break their lines
+ * at the same places.
  */
 const layer =
   'col-start-1 row-start-1 min-w-0 p-4 font-mono text-[14px] leading-[1.6] wrap-anywhere whitespace-pre-wrap';

@@ -25,7 +25,8 @@ export function getSourceFallbackIcon(type: string): IconComponent {
 
 export function SourceAvatar({ source, fluid, showStatus, size = 'md', ...look }: SourceAvatarProps) {
   const { config } = source;
-  // Does not use the source's own `workspaceId`, because that is the name of a folder.
+  // Uses the id of the window's workspace. The source's own `workspaceId` is the name of a folder, with which no icon
+  // is found.
   const icon = useEntityIcon(sourceIconRequest(config, useAtomValue(windowWorkspaceIdAtom) ?? ''));
   const picture = (
     <EntityIcon

@@ -68,7 +68,10 @@ export function FreeFormInput(props: FreeFormInputProps) {
     else menu.handleEdit(corrected?.value ?? edit.value, corrected?.selection.end ?? edit.caret);
   }
 
-  /** Handles an Enter for which a menu has found no row. The browser has not inserted a line break for it. */
+  /**
+   * Handles an Enter that the user pressed while a menu was still searching, if the search has found no row. The
+   * browser has not inserted a line break for this Enter, so this function does it, unless Enter sends the message.
+   */
   function handleLateEnter(event: KeyboardEvent) {
     if (isSendKey(event, settings.sendMessageKey)) submit(event);
     else if (field.current) field.current.replace(replaceSpan(field.current.value, field.current.selection, '\n'));

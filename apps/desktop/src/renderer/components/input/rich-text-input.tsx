@@ -19,7 +19,7 @@ export interface RichTextInputHandle {
   blur(): void;
   /** Changes the text and the caret, as one step in the undo history. */
   replace(state: FieldState): void;
-  /** Ends a composition, and reports its word. */
+  /** Ends a composition of the input method. The unfinished word stays in the text. */
   finishWord(): void;
   getBoundingClientRect(): DOMRect;
   getCaretRect(): DOMRect | null;

@@ -49,7 +49,8 @@ export function useComposerEvents(
     void onSubmit(text);
   });
 
-  // The main process runs the plan after the compaction, even if this window is closed by then.
+  // The main process runs the plan after the compaction, so that the plan runs even if this window has been closed by
+  // then.
   useWindowEvent('zorva:approve-plan-with-compact', async ({ sessionId: named, planPath = '' }) => {
     if (!isMeant(named) || !sessionId) return;
     acceptPlan();

@@ -26,8 +26,8 @@ export function useHeightTransition(
   useLayoutEffect(() => {
     const element = box.current;
     if (!element || shownHeight.current === 0 || matchMedia('(prefers-reduced-motion: reduce)').matches) return;
-    // The new height is not measured. For that, the box would need its new height for a moment, which would change the
-    // scroll position of the chat above.
+    // Animates to `auto`, so that the new height need not be measured. To measure it, the box would need its new height
+    // for a moment, and this would change the scroll position of the chat above.
     element.style.setProperty('interpolate-size', 'allow-keywords');
     const glide = element.animate(
       { height: [`${shownHeight.current}px`, 'auto'] },

@@ -8,7 +8,9 @@ import {
 } from '@/lib/icon-cache.ts';
 import type { LoadedSkill, LoadedSource } from '../../../shared/types.ts';
 
-/** Loads the icon into the cache. The badges in the sent message use it too. */
+/**
+ * Returns the icon of a mention, and loads it into the cache. The badges in the sent message use the same cached icon.
+ */
 export function useMentionIcon(
   { skill, source }: { skill?: LoadedSkill; source?: LoadedSource },
   workspaceId?: string,

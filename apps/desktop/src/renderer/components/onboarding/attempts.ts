@@ -25,8 +25,8 @@ export function tryKey(method: ApiSetupMethod, form: ApiKeySubmitData, stored?: 
     if (!apiKey && !baseUrl) throw new Error('Please enter a valid API key');
     const test = isOpenAi ? window.appBridge.testOpenAiConnection : window.appBridge.testApiConnection;
     await succeeded(test(apiKey, baseUrl, models), 'Connection test failed');
-    // The key was tested at the provider's own address. A stored address must be removed, because it would otherwise
-    // receive the key.
+    // If the form has no address, the key was tested at the provider's own address. `null` then removes a stored
+    // address, so that another server does not receive the key.
     const noAddress = stored?.baseUrl ? null : undefined;
     return { credential: apiKey, baseUrl: baseUrl ?? noAddress, defaultModel: connectionDefaultModel, models };
   };

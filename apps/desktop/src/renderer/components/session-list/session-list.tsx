@@ -17,8 +17,8 @@ import { useListContent } from './use-list-content.ts';
 import { useListSelection } from './use-list-selection.ts';
 
 /**
- * When rows are inserted, the browser keeps one visible element in its place. An element with this class is never that
- * one, so the browser always chooses a session's row.
+ * When rows are inserted, the browser chooses one visible element and keeps it in the same place on the screen. It
+ * never chooses an element with this class. So it always chooses the row of a session.
  */
 const NO_ANCHOR = '[overflow-anchor:none]';
 

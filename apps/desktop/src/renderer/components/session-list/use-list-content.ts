@@ -110,7 +110,7 @@ export function useListContent(filter: SessionFilter) {
   };
 }
 
-/** Joins both parts if there is no gap between them. */
+/** If the rows in `far` directly follow the newest ones or overlap with them, returns one range for both. */
 function joined({ end, far }: Drawn): Drawn {
   return far && far.start <= end ? { end: Math.max(end, far.end) } : { end, far };
 }

@@ -56,7 +56,7 @@ export function useListSelection(rowIds: string[], isListed: SessionMatcher) {
   const isInList = !isSearchActive && selected !== null && rowIds.includes(selected);
   useEffect(() => {
     if (!isInList) return undefined;
-    // In the next frame, because it would force a layout of its own before the first paint.
+    // Waits for the next frame. Scrolling before the first paint would force the browser to calculate the layout twice.
     const frame = requestAnimationFrame(() => {
       document.getElementById(itemElementId(selected))?.scrollIntoView({ block: 'nearest' });
     });

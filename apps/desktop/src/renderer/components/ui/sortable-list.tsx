@@ -79,8 +79,9 @@ class FocusedKeyboardSensor extends KeyboardSensor {
       end();
     };
     super({ ...props, onEnd: ending(props.onEnd), onCancel: ending(props.onCancel) });
-    // This event is the only way to cancel the sensor. The sensor starts to listen for keys a moment after its own
-    // start. If it were cancelled before that, it would never stop listening.
+    // The sensor ends a drag only at this event, so the event is sent artificially. The sensor begins to listen for
+    // keys a moment after its start. If the event arrived earlier, the sensor would never stop listening. So the event
+    // is sent with a delay.
     const cancel = () => setTimeout(() => window.dispatchEvent(new Event('visibilitychange')));
     const options = { capture: true, signal: drag.signal };
     props.event.target?.addEventListener('focusout', cancel, options);

@@ -24,7 +24,7 @@ export function LeftSidebar() {
   // A shortcut or a link can open a view whose row is not visible, so this scrolls to the row.
   useEffect(() => {
     const showRow = () => findRow(store.get(currentRowIdAtom))?.scrollIntoView({ block: 'nearest' });
-    // In the next frame, because it would force a layout of its own before the first paint.
+    // Waits for the next frame. Scrolling before the first paint would force the browser to calculate the layout twice.
     const frame = requestAnimationFrame(showRow);
     const unsubscribe = store.sub(currentRowIdAtom, showRow);
     return () => {

@@ -111,7 +111,10 @@ function Count({ link: { id, count: shownWhen } }: { link: LinkItem }) {
   return (count > 0 || shownWhen === 'always') && <span data-count>{count}</span>;
 }
 
-/** Whether an atom contains the id of this row. When the id changes, only two rows are redrawn. */
+/**
+ * Whether `rowIdAtom` contains the id of this row. When the id in the atom changes, React draws only the old and the
+ * new row again.
+ */
 function useNames(rowIdAtom: Atom<string | undefined>, rowId: string): boolean {
   return useAtomValue(useMemo(() => atom((get) => get(rowIdAtom) === rowId), [rowIdAtom, rowId]));
 }

@@ -8,7 +8,7 @@ export const labelRowId = (labelId: string) => `nav:label:${labelId}`;
 export const viewRowId = (viewId: string) => `nav:view:${viewId}`;
 export const sourceRowId = (sourceType: string) => `nav:sources:${sourceType}`;
 
-/** Returns the id of the row for what the window shows. */
+/** Returns the id of the sidebar row that belongs to the view in the window. */
 export function currentRowId(state: NavigationState): string {
   if (state.navigator === 'sources' && state.filter) return sourceRowId(state.filter.sourceType);
   if (state.navigator !== 'sessions') return `nav:${state.navigator}`;

@@ -31,7 +31,8 @@ export const unifiedSidebarItemsAtom = atom((get) => visibleRows(get(sidebarItem
 const lastFocusAtom = atom<{ workspaceId: string | null; rowId: string } | null>(null);
 
 /**
- * The row for the keyboard focus. This is the last row that had the focus, or the first row if that one is not visible.
+ * The row that receives the focus when the user moves to the sidebar with the keyboard. This is the row that had the
+ * focus last, or the first row if that one is no longer visible.
  */
 export const focusedSidebarItemIdAtom = atom(
   (get) => {

@@ -12,7 +12,7 @@ export interface EditContext {
   context?: string;
 }
 
-/** Opens the file in the system's editor, for users who want to edit it themselves. */
+/** A button that opens the file in the system's editor, for users who want to edit it themselves. */
 export interface SecondaryAction {
   label: string;
   filePath: string;

@@ -133,7 +133,10 @@ function pointAt(root: HTMLElement, offset: number): [Node, number] {
   return [root, root.childNodes.length];
 }
 
-/** Returns the index after `count` characters of the value, and after the guards that follow them. */
+/**
+ * Returns the index in `text` after `count` characters of the value. Invisible guard characters are not counted, and
+ * those directly after this position are skipped.
+ */
 function indexAfter(text: string, count: number): number {
   let index = 0;
   for (let left = count; left > 0 || text[index] === GUARD; index++) if (text[index] !== GUARD) left--;

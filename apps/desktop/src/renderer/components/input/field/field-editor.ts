@@ -26,7 +26,7 @@ export interface Edit {
 
 export interface FieldHost {
   findMentions(value: string): MentionMatch[];
-  /** Receives every new value that did not come through `show`. */
+  /** Receives each new value, except the values that the caller itself has set with `show`. */
   onChange(value: string): void;
   onEdit(edit: Edit): void;
   onChips(slots: ChipSlot[]): void;
@@ -35,9 +35,10 @@ export interface FieldHost {
 }
 
 /**
- * Keeps an editable element and a plain text in sync. The browser handles the typing. The content is only rebuilt for
- * another text or other mentions, and never during a composition. Rebuilding would end the composition without an
- * event, and this class would keep waiting for that event.
+ * Keeps an editable element and a plain text in sync. The browser handles the typing. This class rebuilds the content
+ * of the element only if the text comes from outside the field, or if its mentions have changed. It never does this
+ * during a composition, because the browser would end the composition without sending the event for which this class
+ * waits.
  */
 export class FieldEditor {
   readonly #root: HTMLElement;
@@ -130,7 +131,7 @@ export class FieldEditor {
     this.#host.onEdit({ value: next.value, previous, caret: next.selection.end });
   }
 
-  /** Ends a composition, and keeps its word as it is. */
+  /** Ends a composition of the input method. The unfinished word stays in the text. */
   finishWord(): void {
     if (this.isComposing) {
       this.#root.blur();
@@ -191,8 +192,8 @@ export class FieldEditor {
       event.preventDefault();
       return this.travel(inputType === 'historyUndo' ? 'undo' : 'redo');
     }
-    // These keys are handled here, because the browser treats the invisible guard beside a chip as a letter. It would
-    // insert two line breaks, or delete only the guard.
+    // This class handles these keys itself, because the browser treats the invisible guard character beside a chip as a
+    // letter. The browser would insert two line breaks, or delete only the guard character.
     if (inputType === 'insertLineBreak' || inputType === 'insertParagraph') {
       event.preventDefault();
       return this.insert('\n');
@@ -252,7 +253,10 @@ export class FieldEditor {
     return stateAt(value, this.#caretBeforeTail(value));
   }
 
-  /** Finds the caret by the text after it, because typing does not change that text. */
+  /**
+   * Returns the position of the caret. Typing does not change the text after the caret, so the position is calculated
+   * from the length of that text.
+   */
   #caretBeforeTail(value: string): number {
     return Math.max(0, value.length - (this.value.length - this.#state.selection.end));
   }
@@ -260,8 +264,8 @@ export class FieldEditor {
   #read(group?: string, typed?: string): void {
     const before = this.#state;
     const value = readValue(this.#root);
-    // Without the focus, the field may have no selection any more. In that case, the caret is found by the text after
-    // it.
+    // A field without the focus may have no selection. The position of the caret is then calculated from the length of
+    // the text after it.
     const selection =
       (this.#hasFocus && readSelection(this.#root, value.length)) ||
       stateAt(value, this.#caretBeforeTail(value)).selection;

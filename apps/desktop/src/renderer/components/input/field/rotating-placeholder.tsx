@@ -3,8 +3,8 @@ import { cn } from '@zorva-agent/ui/lib/cn.ts';
 
 const FADE_MS = 300;
 /**
- * The texts stop changing this long after the last key or pointer movement, because each change draws some forty frames
- * that nobody sees.
+ * If the user presses no key and does not move the pointer for this long, the texts stop changing. Probably nobody sees
+ * them then, and each change makes the browser draw about forty frames.
  */
 const ATTENTION_MS = 20_000;
 

@@ -20,7 +20,7 @@ export interface InlineMenu {
   rows(query: string): MenuRow[];
   /** Receives each query. Receives null when the sign is no longer before the caret. */
   onQuery?(query: string | null): void;
-  /** True if more rows may follow. */
+  /** True while a search is running that may add more rows. */
   isSearching?: boolean;
   /** Shown if no row matches the query. A menu without this text closes instead. */
   emptyText?: string;

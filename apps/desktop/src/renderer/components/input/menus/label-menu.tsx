@@ -14,8 +14,9 @@ interface LabelMenuOptions extends Pick<
 }
 
 /**
- * Matches queries that are not meant as the name of a new label, so that Enter sends the message. These are the numbers
- * of issues, and Japanese sentences, which have no space that would close the menu.
+ * Matches queries that are not meant as the name of a new label, so that Enter sends the message. These are issue
+ * numbers, such as "#12", and parts of Japanese sentences. Japanese has no spaces between words, and only a space would
+ * close the menu.
  */
 const NO_NAME = /^\d+(?![\w/-])|を|です|ます|ました|て(?:$|ください|下さい)/;
 

@@ -25,8 +25,9 @@ export interface OpenMenu {
 const LINE_HEIGHT = 20;
 
 /**
- * Opens a menu if its sign is before the caret. The field keeps the focus and passes its keys on to the menu.
- * `onLateKey` receives an Enter for which the menu has found no row. While `isComposing` is true, nothing is chosen.
+ * Opens a menu if its sign is before the caret. The field keeps the focus and passes its keys on to the menu. If the
+ * user presses Enter while the menu is searching, and the search finds no row, `onLateKey` receives the key. While
+ * `isComposing` is true, nothing is chosen.
  */
 export function useInlineMenu(
   field: RefObject<RichTextInputHandle | null>,

@@ -28,7 +28,8 @@ export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
   const others = sortByName(recentFolders.filter((path) => path !== workingDirectory));
 
   async function browse() {
-    badge.current?.focus(); // the dialog returns the focus to this button, because the list is closed by then
+    // The dialog returns the focus to this button when it closes. The list and its focused row are gone by then.
+    badge.current?.focus();
     try {
       const path = await window.appBridge.openFolderDialog();
       if (path) onSelectFolder(path);
