@@ -1,7 +1,8 @@
 import { resolve } from 'node:path';
 import { loadShellEnv } from './shell-env.ts';
 
-// This runs before the other imports, because those modules read the environment when they are loaded.
+// Reads the shell's environment before the other modules are loaded, because these modules read the environment as soon
+// as they are loaded.
 const shellEnvNotes = loadShellEnv();
 
 // Makes these paths absolute, because agent runtimes and tool servers read them too, and run in other folders.

@@ -26,7 +26,7 @@ export interface AgentSchedule {
   label: string;
   /** Five fields: minute, hour, day of month, month, day of week. */
   cron: string;
-  /** An IANA name. By default, the machine's own time zone. */
+  /** An IANA name, such as "Asia/Tokyo". By default, the machine's own time zone. */
   timezone?: string;
   prompt: string;
   labels?: string[];

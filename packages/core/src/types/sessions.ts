@@ -65,7 +65,7 @@ export interface SessionHeader extends SessionPersistentFields {
 
 export type LastMessageRole = 'user' | 'assistant' | 'plan' | 'tool' | 'error';
 
-/** An entry of a workspace's session list, made from the header. */
+/** An entry of a workspace's session list. It is made from the header of the session's file. */
 export interface SessionMetadata extends Omit<
   SessionHeader,
   'messageCount' | 'enabledSourceSlugs' | 'pendingPlanExecution'

@@ -21,7 +21,8 @@ export function orthogonalizePoints(route: Point[], around: Span[] = []): Point[
       { run: [c, d], to: b[axis] },
       { run: [a, b], to: c[axis] },
     ];
-    // Prefers to move the part that does not end at a box.
+    // A step disappears if the part of the route before it or after it moves. Tries the part that does not end at a box
+    // first.
     if (index + 3 === points.length && index > 1) ways.reverse();
     const way = ways.find(({ run, to }) => around.every((span) => isClear(span, run, axis, to)));
     if (!way) continue;

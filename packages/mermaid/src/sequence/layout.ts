@@ -106,7 +106,7 @@ export function layoutSequenceDiagram(diagram: SequenceDiagram): PositionedSeque
     const box = boxOf(span, Math.max(floorOf(span) + 4, notes.at(-1)?.box.y ?? 0), 27 + extra(note.text));
     notes.push({ note, box });
     take(span, box.y + box.height);
-    // A later step must not be higher than an earlier one.
+    // Moves the position of the next message down, because a later step must not be drawn above an earlier one.
     y = Math.max(y, box.y + box.height + 5);
   }
 

@@ -14,7 +14,7 @@ export type LineReader = [pattern: RegExp, read: (groups: string[], line: Line) 
 export interface Scope {
   line: Line;
   closer: RegExp;
-  /** The syntax of the lines in this block. If absent, they have the same syntax as the rest of the diagram. */
+  /** The readers for the lines of this block. If absent, the readers of the whole diagram are used. */
   readers?: LineReader[];
   onClose?: () => void;
 }

@@ -81,7 +81,8 @@ export class BrowserProcess {
         const lastLines = errorText.trim().split('\n').slice(-4).join('\n');
         resolve({
           reason: `It ended with ${signal ?? `status ${status}`}, and its last lines were:\n${lastLines}`,
-          // Status 0: a browser that already uses the profile has opened the window instead.
+          // Status 21 means that another browser uses the profile. Status 0 means that this other browser has opened
+          // the window.
           wasProfileBusy: status === 21 || status === 0,
         });
       });

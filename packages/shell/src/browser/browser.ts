@@ -44,7 +44,10 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
   readonly helper: HelperExtension;
   /** Such as `Chrome/120.0.0.0`. */
   readonly version: string;
-  /** Resolves when the browser has the page server's cookie. Before that, the server refuses the application's pages. */
+  /**
+   * Resolves when the browser has the page server's cookie. Before that, the server refuses the browser's requests for
+   * the application's pages.
+   */
   readonly readyForPages: Promise<unknown>;
   readonly #process: BrowserProcess;
   /** Resolves the `openWindow` calls that wait for their window, by the address of its first page. */
@@ -59,7 +62,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     this.session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
     this.helper = new HelperExtension(loadHelper(process, options), failToStart(process));
     this.readyForPages = this.#introduce(options);
-    this.readyForPages.catch(() => {}); // each window awaits it too, and handles the failure
+    this.readyForPages.catch(() => {}); // prevents an unhandled rejection, because each window handles the failure
     process.pipe.on('attached', (session, target) => this.#onAttached(session, target));
     const page = options.firstWindow?.page;
     if (page !== undefined) this.#first = { page, attached: this.#expect(page) };

@@ -86,7 +86,8 @@ export class ShellWindow extends Emitter<WindowEvents> {
     this.#ask(async (window) => {
       const report = await window.change(change);
       this.#placement.note(report);
-      // The page usually reports its focus itself, but not in a headless browser.
+      // In a headless browser, a page does not notice that its window gets the focus. So the browser's report is used
+      // too.
       if (report.focused) this.#focus.set(this, true);
     });
   }

@@ -8,8 +8,8 @@ import { store } from './store.ts';
 import { storedAtom } from './stored.ts';
 
 /**
- * The width that the main panel and the right sidebar need together. If there is less, the right sidebar covers the
- * main panel as a drawer.
+ * The width that the main panel and the right sidebar need together. If the window has less space for them, the right
+ * sidebar covers the main panel as a drawer.
  */
 const MIN_INLINE_SPACE = 600;
 /** The width that the main panel needs: 360 px for the chat, and the gaps around the panels. */

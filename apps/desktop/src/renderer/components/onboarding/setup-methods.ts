@@ -100,7 +100,7 @@ interface SetupMethod {
   screen: KeyScreen | SignInScreen;
 }
 
-/** In the order of their cards. */
+/** All methods of setting up a connection, in the order in which the wizard shows their cards. */
 export const SETUP_METHODS: Record<ApiSetupMethod, SetupMethod> = {
   claude_oauth: {
     id: 'claude_oauth',

@@ -152,8 +152,8 @@ export function SortableList<Item extends SortableItemData>({
           ))}
         </div>
       </SortableContext>
-      {/* The floating copy is drawn in the body. A panel that has a backdrop filter, or cuts off its content, would
-          keep the copy inside. */}
+      {/* Draws the floating copy in the body. Inside a panel that has a backdrop filter or cuts off its content, the
+          copy could not leave the panel. */}
       {createPortal(
         <DragOverlay dropAnimation={crossfade} zIndex={9999}>
           {activeItem && (

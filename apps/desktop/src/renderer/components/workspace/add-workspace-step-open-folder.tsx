@@ -19,7 +19,8 @@ export function AddWorkspaceStep_OpenFolder({ onCreate, ...form }: AddWorkspaceS
       title="既存のフォルダを選択"
       description="ワークスペースとして使うフォルダを選んでください。"
       button={{ children: '開く', loadingText: '開いています...', disabled: !folder || !name.trim() }}
-      // A folder that is already a workspace may have another name. Only a name that the user has typed replaces it.
+      // If the folder is already a workspace, it has a name of its own. Only a name that the user has typed replaces
+      // that name.
       onSubmit={() => onCreate(folder, name === suggestedName ? undefined : name.trim())}
     >
       <div className="flex items-center gap-3 rounded-xl border p-3 text-sm">
