@@ -15,7 +15,7 @@ export class Emitter<Events extends Record<keyof Events, unknown[]>> {
   }
 
   emit<Name extends keyof Events>(name: Name, ...args: Events[Name]): void {
-    // A copy, so that listeners added during this loop do not run.
+    // Uses a copy of the list, so that listeners added during this loop do not run.
     const listeners = Array.from(this.#listeners[name] ?? []);
     for (const listener of listeners) {
       try {

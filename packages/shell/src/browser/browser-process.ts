@@ -65,7 +65,8 @@ export class BrowserProcess {
   constructor(options: BrowserProcessOptions) {
     this.#child = spawn(options.program, flags(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // In its own process group, so that Ctrl+C in a terminal reaches only the main process, which then ends the browser.
+      // Starts the browser in its own process group. So Ctrl+C in a terminal reaches only the main process, which then
+      // ends the browser.
       detached: process.platform !== 'win32',
     });
     const [, , errors, toBrowser, fromBrowser] = this.#child.stdio;
@@ -103,7 +104,7 @@ export class BrowserProcess {
     const { pid, exitCode, signalCode } = this.#child;
     if (pid === undefined || exitCode !== null || signalCode !== null) return;
     if (process.platform === 'win32') this.#child.kill();
-    // The whole process group, because `#child` may be a script that started the browser.
+    // Kills the whole process group, because `#child` may be a script that started the browser.
     else process.kill(-pid, 'SIGKILL');
   }
 }

@@ -62,7 +62,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     this.session.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
     this.helper = new HelperExtension(loadHelper(process, options), failToStart(process));
     this.readyForPages = this.#introduce(options);
-    this.readyForPages.catch(() => {}); // prevents an unhandled rejection, because each window handles the failure
+    this.readyForPages.catch(() => {}); // prevents an unhandled rejection; each window handles the failure itself
     process.pipe.on('attached', (session, target) => this.#onAttached(session, target));
     const page = options.firstWindow?.page;
     if (page !== undefined) this.#first = { page, attached: this.#expect(page) };

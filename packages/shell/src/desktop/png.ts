@@ -61,7 +61,8 @@ export function shrink({ width, height, pixels }: Picture, limit: number): Pictu
       for (let y = edge(row, rows, height); y < edge(row + 1, rows, height); y++) {
         for (let x = edge(column, columns, width); x < edge(column + 1, columns, width); x++) {
           const [r = 0, g = 0, b = 0, a = 0] = pixels.subarray((y * width + x) * 4);
-          // Weighted by alpha. Transparent pixels have a colour too, which would otherwise show at the edges of the icon.
+          // Weights each colour by its alpha value. Transparent pixels have a colour too, which would otherwise show at
+          // the edges of the icon.
           red += r * a;
           green += g * a;
           blue += b * a;

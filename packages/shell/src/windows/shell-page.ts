@@ -30,8 +30,8 @@ export class ShellPage {
   }
 
   /**
-   * False when the page has crashed, failed to load or closed, because events cannot be sent to it then. True while a
-   * page is loading: events for it wait until its link is open.
+   * Whether events can be sent to the page. False after the page has crashed, failed to load or closed. True while the
+   * page is loading, because the events then wait until its link is open.
    */
   get isReachable(): boolean {
     return this.#isReachable;

@@ -118,7 +118,7 @@ export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadge
   );
 }
 
-/** When the menu closes, the focus returns to the composer. */
+/** A badge that opens a menu. When the menu closes, the focus returns to the composer. */
 function BadgeMenu(props: {
   name: string;
   align: 'start' | 'end';

@@ -11,7 +11,8 @@ const settingsShape = z
   .catch({});
 
 /**
- * The user's settings for diffs. They are stored in the preferences file. If that file is damaged, it is not changed.
+ * The user's settings for diffs, which are stored in the preferences file. If that file is damaged, it is not
+ * overwritten.
  */
 export function useDiffViewerSettings() {
   const [settings, setSettings] = useState<Partial<DiffViewerSettings>>({});

@@ -6,7 +6,10 @@ import { KEYS } from '@/lib/local-storage.ts';
 import type { SessionFile } from '../../../shared/records.ts';
 import { FileTreeItem } from './file-tree-item.tsx';
 
-/** Shows the files in a session's folder, and follows their changes. For another session, it must be mounted again. */
+/**
+ * Shows the files in a session's folder, and follows their changes. Use the session's id as its React key, so that no
+ * files of another session stay visible.
+ */
 export function SessionFilesSection({ sessionId }: { sessionId: string }) {
   const files = useSessionFiles(sessionId);
   const [expanded, setExpanded] = useAtom(

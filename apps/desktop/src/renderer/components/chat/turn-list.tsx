@@ -21,7 +21,9 @@ interface TurnListProps {
   onShowOverlay(overlay: OverlayState | null): void;
 }
 
-/** The scrolling list of a session's turns. For another session, it must be mounted again. */
+/**
+ * The scrolling list of a session's turns. Use the session's id as its React key, so that each session gets a new list.
+ */
 export const TurnList = memo(function TurnList({ sessionId, compactMode, onShowOverlay }: TurnListProps) {
   const session = useAtomValue(sessionMetaAtomFamily(sessionId));
   const messages = useAtomValue(sessionMessagesAtomFamily(sessionId));

@@ -14,7 +14,8 @@ export function useTurnWindow(turnCount: number) {
   const listRef = useRef<HTMLDivElement>(null);
   const follower = useRef<ScrollFollower>(null);
   const lastPage = Math.max(0, turnCount - TURNS_PER_PAGE);
-  // Counted from the beginning, so that a new turn does not remove an old one that the user may be reading.
+  // The index of the first drawn turn, counted from the beginning of the conversation. So a new turn at the end does
+  // not remove an old one that the user may be reading.
   const [wantedFirst, setWantedFirst] = useState(lastPage);
   const firstDrawn = Math.min(wantedFirst, lastPage);
 

@@ -24,7 +24,7 @@ import { useSourceSelection } from './use-source-selection.ts';
 /** The last position of the caret in each draft. */
 const carets = new Map<string, number>();
 
-/** The composer for one draft. It needs the draft's id as its key. */
+/** The composer for one draft. Use the draft's id as its React key, so that each draft gets a new composer. */
 export function FreeFormInput(props: FreeFormInputProps) {
   const { inputRef, placeholder = DEFAULT_PLACEHOLDERS, disabled, disableSend, compactMode, unstyled } = props;
   const draftId = props.draftId ?? props.sessionId ?? '';

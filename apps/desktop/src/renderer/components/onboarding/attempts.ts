@@ -32,7 +32,10 @@ export function tryKey(method: ApiSetupMethod, form: ApiKeySubmitData, stored?: 
   };
 }
 
-/** The main process stores the tokens under the slug, so the returned data contains no credential. */
+/**
+ * Creates an attempt to sign in. The main process stores the tokens itself, under the connection's slug. So the attempt
+ * returns no credential.
+ */
 export function trySignIn(method: ApiSetupMethod, onDeviceCode: (code: DeviceCode) => void): Attempt {
   const { appBridge } = window;
   return async (slug, signal) => {

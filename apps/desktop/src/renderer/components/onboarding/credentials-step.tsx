@@ -40,7 +40,10 @@ export interface CredentialsStepProps {
   onBack: () => void;
 }
 
-/** The user can always go back, even while the step waits for a server or a browser. */
+/**
+ * The step in which the user enters a key or signs in. The user can always go back, even while the step waits for a
+ * server or a browser.
+ */
 export function CredentialsStep(props: CredentialsStepProps) {
   const { screen } = SETUP_METHODS[props.apiSetupMethod];
   if (screen.kind === 'key') return <KeyEntry screen={screen} {...props} />;

@@ -130,7 +130,7 @@ export const StepNote = styled(
   'w-full rounded-lg bg-foreground/4 px-4 py-3 text-center text-sm leading-relaxed text-muted-foreground [word-break:auto-phrase]',
 );
 
-/** Scrolls into view, because the window may be lower than the step. */
+/** An error message. It scrolls into view when it appears, because the step may be higher than the window. */
 export function StepError({ className, ...props }: ComponentProps<'div'>) {
   const box = useRef<HTMLDivElement>(null);
   useEffect(() => void box.current?.scrollIntoView({ block: 'nearest' }), []);

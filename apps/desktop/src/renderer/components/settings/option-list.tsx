@@ -24,7 +24,7 @@ interface OptionListProps<Value extends string> {
   width: number;
 }
 
-/** The content of a popover. It must be mounted again for each opening, so that the search text is empty. */
+/** The content of a popover. The caller must create it anew for each opening, so that the search text is empty. */
 export function OptionList<Value extends string>(props: OptionListProps<Value>) {
   const { label, value, options, onChoose, onHover, searchPlaceholder, emptyText, width } = props;
   const [search, setSearch] = useState('');

@@ -61,7 +61,7 @@ export class FieldEditor {
     return this.#state.value;
   }
 
-  /** The current selection. Without the focus, this is the last selection. */
+  /** The current selection. If the field does not have the focus, this is its last selection. */
   get selection(): Span {
     return readSelection(this.#root, this.value.length) ?? this.#state.selection;
   }

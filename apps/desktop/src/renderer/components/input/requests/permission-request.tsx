@@ -26,7 +26,7 @@ interface PermissionRequestProps {
  */
 const READING_TIME_MS = 500;
 
-/** The form for a permission request. It needs the request's id as its key. */
+/** The form for a permission request. Use the request's id as its React key, so that each request gets a new form. */
 export function PermissionRequest({ request, onResponse, unstyled = false }: PermissionRequestProps) {
   const [wasSeen, setWasSeen] = useState(false);
   const blocks = useMemo(() => previewCall(request), [request]);

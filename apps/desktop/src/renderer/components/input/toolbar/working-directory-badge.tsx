@@ -16,7 +16,7 @@ interface WorkingDirectoryBadgeProps {
   onWorkingDirectoryChange(path: string): void;
 }
 
-/** If there are more folders, the list has a filter. */
+/** If the list has more folders than this, it has a filter field. */
 const FEW_FOLDERS = 5;
 
 export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
