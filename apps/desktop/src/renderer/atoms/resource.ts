@@ -4,7 +4,7 @@ import { windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 
 interface ResourceOptions<Value> {
-  /** Names the value in messages of the log. */
+  /** The name of the value in log messages, such as "the notes". */
   name: string;
   /**
    * Contains the id for which the value is loaded, by default the id of the window's workspace. If the id is null,

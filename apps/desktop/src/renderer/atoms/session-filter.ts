@@ -9,7 +9,7 @@ import { evaluateViewsAtom, labelsAtom } from './workspace-data.ts';
 // Decides which sessions a view shows. The session list, the counts in the sidebar, the search and the automatic
 // selection all use this module.
 
-/** Stands for every label or every view, if a filter contains it as the id of a label or view. */
+/** A filter with this id instead of the id of a label or view matches every label or every view. */
 export const ANY_ID = '__all__';
 
 export type SessionMatcher = (session: SessionMeta) => boolean;

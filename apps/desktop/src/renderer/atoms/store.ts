@@ -1,7 +1,7 @@
 import { getDefaultStore } from 'jotai';
 
 /**
- * The store that contains the values of all atoms in the page. Components use it too, because there is no other
- * provider.
+ * The store that contains the values of all atoms in the page. Components use the same store, because the page has no
+ * `Provider` with another one.
  */
 export const store = getDefaultStore();

@@ -23,7 +23,10 @@ export type StoredTheme = z.infer<typeof storedThemeSchema>;
 export type ThemeMode = NonNullable<StoredTheme['mode']>;
 export type FontFamily = NonNullable<StoredTheme['font']>;
 
-/** Returns the stored preferences and a function that saves them. Changes from other windows arrive too. */
+/**
+ * Returns the stored preferences and a function that saves them. If another window changes the preferences, this window
+ * follows.
+ */
 export function useStoredTheme(): [StoredTheme, (theme: StoredTheme) => void] {
   const [stored, setStored] = useState<StoredTheme>(() => get(KEYS.theme, storedThemeSchema, {}));
   const save = useCallback((theme: StoredTheme) => {

@@ -18,7 +18,7 @@ export interface RovingOptions extends Walk {
   /** The ids of all items, in the order in which the list shows them. */
   ids: string[];
   selectedId: string | null;
-  /** The index of the active item at first, if the selected item is not in the list. */
+  /** If the selected item is not in the list, the item with this index is active at first. */
   initialIndex?: number;
   enabled?: boolean;
   /** Whether the keyboard focus moves to the active item. */
