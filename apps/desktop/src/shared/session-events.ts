@@ -36,7 +36,10 @@ interface Place {
 }
 
 type TurnContent =
-  /** The first piece of a text has an `entry`. Pages append the following pieces to that message. */
+  /**
+   * A piece of a text that is still arriving. The event for the first piece contains the new message in its field
+   * `entry`. Pages append the following pieces to that message.
+   */
   | { type: 'text_delta'; delta: string; turnId?: string }
   /** `isIntermediate` marks a text between tool calls, which is not the turn's answer. */
   | ({ type: 'text_complete'; text: string; isIntermediate?: boolean } & Place)

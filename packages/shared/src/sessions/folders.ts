@@ -62,7 +62,6 @@ export function ensureSessionDir(workspaceRoot: string, sessionId: string): stri
   return folder;
 }
 
-/** Deletes the session's folder with its content. */
 export function removeSessionDir(workspaceRoot: string, sessionId: string): void {
   const remove = () => rmSync(getSessionPath(workspaceRoot, sessionId), { recursive: true, force: true });
   try {

@@ -39,8 +39,8 @@ export function isWrittenByOthers(workspaceRoot: string, sessionId: string): boo
 }
 
 /**
- * Whether others have changed a file that this process has read or written before. False for any other file, and for a
- * missing one.
+ * Whether this process has read or written the file before, and others have changed it since then. False for a missing
+ * file.
  */
 export function isChangedByOthers(workspaceRoot: string, sessionId: string): boolean {
   return getKnownFile(workspaceRoot, sessionId) !== undefined && isWrittenByOthers(workspaceRoot, sessionId);

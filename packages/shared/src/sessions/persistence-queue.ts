@@ -230,7 +230,8 @@ class ChangedMeanwhile extends Error {
  * the write would then delete that program's changes.
  */
 async function writeSession(session: StoredSession, stampBefore: string | undefined): Promise<void> {
-  // Creates the folders before the first `await`, so that a session that is deleted during the write stays deleted.
+  // Creates the session's folders now, before the first `await`. If they were created later, a session that the user
+  // deletes during the write would get a new folder.
   const { file, content, remember } = prepareWrite(session);
   await atomicWriteFile(file, content, {
     temporaryName: TEMPORARY_SESSION_FILE,

@@ -15,8 +15,8 @@ import { reportFailure } from '@/lib/failure.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 
 export function AgentDetailPage({ agentSlug, workspaceId }: { agentSlug: string; workspaceId: string }) {
-  // React creates a new component when the key changes. So the page of one agent never shows data of another one that
-  // arrives late.
+  // The key makes React create a new `AgentLoader` for each agent. So data of the previous agent that arrives late is
+  // never shown on the page of the next one.
   return <AgentLoader key={`${workspaceId}/${agentSlug}`} slug={agentSlug} />;
 }
 
