@@ -43,6 +43,8 @@ export class CopilotRuntime implements Runtime {
   #effort: RuntimeMessage['effort'] | undefined;
   /** Resolves when the runtime has accepted the latest turn's message. */
   #sent: Promise<unknown> = Promise.resolve();
+  /** Resolves when the runtime has handled the latest interrupt, which could otherwise stop the next message's answer. */
+  #modelStopped: Promise<unknown> = Promise.resolve();
   #allTold = Promise.resolve();
   #isListening = false;
   #isKilled = false;
@@ -250,7 +252,9 @@ export class CopilotRuntime implements Runtime {
    */
   #stopBetweenTurns(session: CopilotSession): void {
     session.on('system.notification', () => {
-      if (!this.#isListening) void session.rpc.interruptMainTurn({}).catch(() => {});
+      if (this.#isListening) return;
+      // Without `flushQueued`, the runtime would also delete the message that the user sends at this moment.
+      this.#modelStopped = session.rpc.interruptMainTurn({ flushQueued: true }).catch(() => {});
     });
   }
 
@@ -288,7 +292,7 @@ export class CopilotRuntime implements Runtime {
     });
     try {
       await this.#whileAlive(async () => {
-        await (this.#sent = send(this.#requireSession()));
+        await (this.#sent = this.#modelStopped.then(() => send(this.#requireSession())));
         await end.promise;
         await this.#allTold;
       });

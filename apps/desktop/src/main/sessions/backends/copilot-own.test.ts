@@ -1,11 +1,12 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { CopilotClient } from '@github/copilot-sdk';
 import { listCopilotModels } from '@zorva-agent/shared/agent';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { startApi } from '@zorva-agent/shared/sources/test-sources';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { copilot } from './test-backends.ts';
 import { testKeptRuntime } from './test-kept-runtime.ts';
 import { testPatches } from './test-patches.ts';
@@ -77,7 +78,10 @@ test('a command in the background is listed while it runs, and its output become
   expect((await chat.messages()).filter(({ shellId }) => shellId)).toMatchObject(
     ['river', 'brook', 'ocean'].map((word) => ({ toolResult: expect.stringMatching(`^${word}\n`) })),
   );
+});
 
+test('the last text of a sub-agent in the background becomes the result of its call', async () => {
+  const chat = await TestChat.start(stage, 'allow-all');
   provider.use({ when: 'Add up', reply: { text: 'Thirteen' } });
   const input = {
     agent_type: 'general-purpose',
@@ -86,9 +90,28 @@ test('a command in the background is listed while it runs, and its output become
     prompt: 'Add up',
     mode: 'background',
   };
-  // There may be other calls, because the runtime may also read the output of the commands.
+  // There may be other calls, because the runtime may also read the sub-agent's output.
   const calls = await chat.call({ name: 'task', input });
   expect(calls.find(({ taskId }) => taskId)).toMatchObject({ toolStatus: 'completed', toolResult: 'Thirteen' });
+});
+
+test('a message is answered that is sent while the runtime reports the end of a background command', async () => {
+  const chat = await TestChat.start(stage, 'allow-all');
+  const createSession = vi.spyOn(CopilotClient.prototype, 'createSession');
+  const ping = vi.spyOn(CopilotClient.prototype, 'ping');
+  onTestFinished(() => void vi.restoreAllMocks());
+  await chat.call(copilot.serve('until [ -e over ]; do sleep 0.1; done'));
+  const session = await createSession.mock.results[0]?.value;
+  // The agent pings the runtime immediately before it sends a message.
+  ping.mockImplementationOnce(async function (this: CopilotClient) {
+    const pong = await this.ping();
+    const reported = new Promise((resolve) => session.on('system.notification', resolve));
+    writeFile(join(chat.project, 'over'), '');
+    await reported;
+    return pong;
+  });
+  const answer = await chat.send('Are you there?', { text: 'Yes, I am' });
+  expect(inWords(answer).at(-1)).toBe('assistant: Yes, I am');
 });
 
 test('a turn continues after a command for which the runtime did not wait, because it took more than half a minute', async () => {
