@@ -14,7 +14,7 @@ import { refreshTitle, type CreateHeadlessAgent } from './list/titles.ts';
 import { setSessionPermissionMode, setSessionThinkingLevel } from './turn/turn-controls.ts';
 import { acceptPlan } from './turn/waiting-plan.ts';
 
-/** The commands that concern exactly one session, and not the desktop. */
+/** The commands that work on exactly one session. The excluded ones concern several sessions or the desktop. */
 export type ManagedCommand = Exclude<
   SessionCommand,
   { type: 'setActiveViewing' | 'updateSiblingOrder' | 'showInFinder' | 'copyPath' }
@@ -63,7 +63,7 @@ export async function runCommand(
     case 'clearPendingPlanExecution':
       return clearPendingPlanExecution(rootPath, session.id);
     case 'getSessionFamily':
-      // Checked first, because `getSessionFamily` reads every session of the workspace.
+      // `getSessionFamily` reads every session of the workspace, so it is called only for a sub-session.
       return session.parentSessionId ? getSessionFamily(rootPath, session.id) : null;
     case 'archiveCascade':
       return archiveSessionCascade(registry, session);

@@ -73,7 +73,7 @@ test('an edit in the file of an idle session is taken over and sent to the windo
 test('an edit in the file during a turn is ignored', async () => {
   session.turn = new RunningTurn(session.id, { messageId: 'm', text: 'Hello' });
   editHeader((header) => Object.assign(header, { name: 'Mine' }));
-  await sleep(400); // four times as long as it takes to be noticed
+  await sleep(400); // four times as long as the watcher needs to notice a change
   expect(session.name).toBeUndefined();
   expect(workspace.events).toEqual([]);
 });
@@ -81,16 +81,16 @@ test('an edit in the file during a turn is ignored', async () => {
 test("the application's own writes never undo its later changes", async () => {
   const { events } = workspace;
   for (let round = 1; round <= 6; round++) {
-    // This is written at once. The watcher notices it a little later.
+    // This change is written at once. The watcher notices the written file a little later.
     await changeSession(session, { type: round % 2 ? 'session_flagged' : 'session_unflagged' });
     await sleep(20 * round);
     session.labels = [`round-${round}`];
-    persistSession(session); // written half a second later
+    persistSession(session); // the labels are written half a second later
     await sleep(20 * round);
   }
   const final = { isFlagged: false, labels: ['round-6'] };
   await expect.poll(() => loadStored(session)).toMatchObject(final);
-  await sleep(400); // until the watcher has noticed this too
+  await sleep(400); // so that the watcher has noticed the last write too
   expect(session).toMatchObject(final);
   expect(events).toHaveLength(6);
 });

@@ -84,7 +84,8 @@ export class ConfigReactions {
     const tellOfLabels = () => send(null, IPC_CHANNELS.LABELS_CHANGED, workspaceId);
     return {
       onWorkspaceConfigChange: () => {
-        loadAddedWorkspace(this.#registry, workspaceId); // The drive may have just been connected.
+        // If the workspace's drive was just connected, its sessions are not loaded yet.
+        loadAddedWorkspace(this.#registry, workspaceId);
         send(null, IPC_CHANNELS.SETTINGS_CHANGED);
       },
       onSourceChange: sendSources,
@@ -105,7 +106,8 @@ export class ConfigReactions {
         void automation()?.hookSystem.emitLabelConfigChange();
       },
       onHooksConfigChange: () => automation()?.reloadHooks(),
-      onViewsChange: tellOfLabels, // Views have no event of their own.
+      // There is no event for views, so a change of the views is sent as a change of the labels.
+      onViewsChange: tellOfLabels,
       onWorkspacePermissionsChange: () => send(workspaceId, IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED, null),
       onSessionMetadataChange: (sessionId, header) => {
         const session = this.#registry.get(sessionId);

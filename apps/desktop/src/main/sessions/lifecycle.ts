@@ -25,8 +25,8 @@ const STOP_LIMIT_MS = 1000;
 const LAST_WORDS_LIMIT_MS = 4000;
 
 /**
- * Called once, at the start. The sessions are loaded before the first `await`. Agents can be created after it has
- * resolved.
+ * Loads the sessions when the application starts, and brings the stored configuration up to date. The sessions can be
+ * listed as soon as the call returns. Agents can be created when its promise has resolved.
  */
 export async function startSessions(registry: SessionRegistry): Promise<void> {
   tellOfFailedSaves(registry);
@@ -35,7 +35,7 @@ export async function startSessions(registry: SessionRegistry): Promise<void> {
     migrateLegacyLlmConnectionsConfig();
     migrateOrphanedDefaultConnections();
   } finally {
-    loadSessionsFromDisk(registry); // even if the configuration is damaged
+    loadSessionsFromDisk(registry); // runs even if the configuration is damaged
   }
   startFolderList(registry.all().map(({ workingDirectory }) => workingDirectory));
   await migrateLegacyCredentials();

@@ -154,7 +154,7 @@ test.each(['stops', 'hangs'])(
       expect(runtimes.map(({ pid }) => process.kill(pid, 'SIGSTOP'))).toContain(true);
     }
     void sessions.sendMessage(id, 'Never mind');
-    await eventLoop(); // not longer, because the new message is already interrupting the answer
+    await eventLoop(); // Waits only this long, because `cleanup` must begin before the interrupted answer has ended.
     await sessions.cleanup();
     start();
 

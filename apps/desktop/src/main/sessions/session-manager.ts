@@ -33,8 +33,9 @@ import { SessionTurns, type PowerManager } from './turn/turns.ts';
 const log = createLogger('session');
 
 /**
- * The sessions of all workspaces, as windows and automations use them. A window may ask for a session that was just
- * deleted. Such a request does nothing. It throws only if the answer would otherwise look like a success.
+ * The sessions of all workspaces, as windows and automations use them. A window may call a method for a session that
+ * was just deleted. The method then does nothing, or throws if the window would otherwise believe that the call has
+ * succeeded.
  */
 export class SessionManager {
   readonly #registry: SessionRegistry;
@@ -66,7 +67,10 @@ export class SessionManager {
     };
   }
 
-  /** Loads the sessions. They can be listed at once, and messages wait until this has resolved. Runs only once. */
+  /**
+   * Loads the sessions. They can be listed at once, but messages are sent only when the promise has resolved. Further
+   * calls return the same promise.
+   */
   initialize(): Promise<void> {
     this.#isReady ??= startSessions(this.#registry).catch((error: unknown) => {
       log.error('Not all of the stored configuration could be brought up to date:', error);
@@ -100,8 +104,8 @@ export class SessionManager {
   }
 
   /**
-   * Starts the watcher and the automation of a workspace, as far as they are not running. Call it again when a missing
-   * folder may be back.
+   * Starts the watcher and the automation of a workspace, unless they are already running. Call this again when the
+   * workspace's folder was missing and may be back.
    */
   setupConfigWatcher(workspaceRootPath: string, workspaceId: string): void {
     this.#reactions.setupConfigWatcher(workspaceRootPath, workspaceId);
@@ -157,7 +161,8 @@ export class SessionManager {
   }
 
   /**
-   * Resolves when the agent has answered, or at once when the message has to wait. Rejects when it was not accepted.
+   * Resolves when the agent has answered, or at once if the message has to wait for another turn. Rejects if the
+   * message could not be added to the conversation.
    */
   async sendMessage(
     sessionId: string,
@@ -233,7 +238,6 @@ export class SessionManager {
     await updateSiblingOrder(this.#registry, orderedSessionIds);
   }
 
-  /** Runs a command for one session. */
   async runCommand<Command extends ManagedCommand>(
     sessionId: string,
     command: Command,

@@ -14,7 +14,7 @@ export function processEvent(session: Session, event: EventOfSession): Session {
   return { ...shown, ...changeOf(shown, event) };
 }
 
-/** Returns what the event changes, apart from its `entry`. */
+/** Returns the session's fields that the event changes. `processEvent` has already placed the message `event.entry`. */
 function changeOf(session: Session, event: EventOfSession): Partial<Session> {
   const { messages } = session;
   switch (event.type) {
@@ -41,7 +41,8 @@ function changeOf(session: Session, event: EventOfSession): Partial<Session> {
       return { messages: placeMessage(messages, line), currentStatus: { message, statusType } };
     }
     case 'info':
-      // The notice of a finished compaction replaces the status line of the running one.
+      // An event with a `statusType` reports that a compaction has finished, so the status line of the compaction is
+      // removed.
       return event.statusType ? { messages: withoutStatusLines(messages, 'compacting'), currentStatus: undefined } : {};
     case 'usage_update':
       return handleUsageUpdate(session, event);
@@ -73,9 +74,10 @@ function handleUserMessage(session: Session, event: EventOf<'user_message'>): Pa
   const { message, status, optimisticMessageId } = event;
   const isQueued = status === 'queued';
   const own = session.messages.findLast(({ id }) => id === message.id);
-  if (isQueued && own?.isQueued === false) return {}; // The message is already being processed.
-  // When a waiting message follows, the turn before it ends without a "complete" event. Its status lines are therefore
-  // removed here.
+  // This event is out of date, because the message is already being processed.
+  if (isQueued && own?.isQueued === false) return {};
+  // If a waiting message follows, a turn ends without a "complete" event, so the status lines of that turn are removed
+  // here.
   const isNextTurn = status === 'processing';
   const earlier = isNextTurn ? withoutStatusLines(session.messages) : session.messages;
   return {

@@ -19,7 +19,10 @@ const log = createLogger('session');
 /** When the runtime has lost its conversation, a new one starts with this many of the last messages. */
 const RECOVERED_MESSAGES = 6;
 
-/** Stores the id of the runtime's conversation, and provides messages for a new one when it is lost. */
+/**
+ * Stores the id of the runtime's conversation. If the runtime loses that conversation, provides the last messages for a
+ * new one.
+ */
 export function createConversationCallbacks(session: ManagedSession): ConversationCallbacks {
   return {
     onSdkSessionIdUpdate: (sdkSessionId) => void changeStored(session, { sdkSessionId }),
@@ -81,9 +84,9 @@ function addPlan(session: ManagedSession, planPath: string): boolean {
 }
 
 /**
- * Whether this session may have damaged the file. All agents report a damaged file, because none knows which one has
- * written it. If a call of some running turn names the file, that turn is responsible. Otherwise a script may have
- * written it in any of the turns.
+ * Checks whether this session's agent may have damaged the file. Every agent reports every damaged file, so the
+ * responsible turn has to be found. If a tool call of a running turn names the file, only that turn is responsible. If
+ * no call names the file, any running turn may have damaged it with a script.
  */
 function hasSpoilt(session: ManagedSession, file: string, sessions: ManagedSession[]): boolean {
   if (hasNamed(session, file)) return true;

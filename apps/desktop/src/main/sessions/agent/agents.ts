@@ -25,7 +25,8 @@ const log = createLogger('session');
 type HookSystemOf = (workspaceId: string) => BackendConfig['hookSystem'];
 
 /**
- * Creates the agents of sessions. Each gets its own keys and settings, never through `process.env`, which all share.
+ * Creates the agents of sessions. Keys and settings are passed to each agent directly, and not through `process.env`,
+ * because all agents share that.
  */
 export class SessionAgents {
   readonly #hookSystemOf?: HookSystemOf;
@@ -50,7 +51,7 @@ export class SessionAgents {
   /** Renews credentials that the provider has refused. Throws when the user has to sign in again. */
   async refreshCredentials(session: ManagedSession): Promise<void> {
     const connection = findConnection(session);
-    // An API key cannot be renewed, but the user may have corrected it in the meantime.
+    // An API key cannot be renewed. The user may have corrected it in the meantime, so the caller tries again.
     if (connection?.authType !== 'oauth') return;
     if (!(await replaceRefusedOAuthToken(connection)))
       throw new Error(`「${connection.name}」にサインインしていません。設定で接続を再認証してください。`);

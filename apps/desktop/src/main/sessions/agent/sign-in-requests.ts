@@ -76,7 +76,7 @@ export async function handleCredentialInput(
   sendMessage: SendMessage,
 ): Promise<boolean> {
   const request = await findRequest(session, requestId);
-  // A sign-in in the browser has no form, but it can be cancelled in the same way.
+  // A sign-in in the browser has no form to fill in, but the user can cancel it in the same way.
   if (!request || (request.authRequestType !== 'credential' && !response.cancelled)) return false;
   const outcome = response.cancelled
     ? { success: false, cancelled: true }

@@ -9,7 +9,7 @@ test('a skill enables the usable sources that it needs', async () => {
   const workspace = new TestWorkspace();
   const session = await workspace.addSession('261221-brave-otter', { enabledSourceSlugs: ['notes'] });
   const { rootPath } = session.workspace;
-  // With an icon, because otherwise a logo would be downloaded.
+  // The sources have an icon, because the application would otherwise download a logo.
   const folder = { icon: '📁', provider: 'filesystem', type: 'local', local: { path: rootPath } } as const;
   await createSource(rootPath, { name: 'Notes', ...folder });
   await createSource(rootPath, { name: 'Plans', ...folder });

@@ -9,8 +9,8 @@ import { changeSession } from '../storage/session-changes.ts';
 const log = createLogger('session');
 
 /**
- * Gives an agent the current sources of its session, with their tools. Every turn begins with this, so changed sources
- * need no other update.
+ * Gives an agent the current sources of its session, with their tools. This is called at the start of every turn, so a
+ * changed source needs no other update.
  */
 export async function connectSources(
   agent: AgentBackend,

@@ -70,7 +70,7 @@ async function start(tickInMs = 59_000): Promise<void> {
   sessions.setupConfigWatcher(workspace.rootPath, workspace.id);
 }
 
-/** Activates the agent for one tick only, because its turn may last until the next one on a busy machine. */
+/** Activates the agent for one tick only, because on a busy machine its turn may still be running at the next tick. */
 async function runOneTick(slug: string): Promise<void> {
   const before = finishedTurns();
   agents.updateAgent(workspace.id, slug, { isActive: true });
@@ -237,7 +237,8 @@ test('no new run starts while the last one waits for permission', async () => {
     vi.advanceTimersByTime(60_000);
     setInterval(0);
     vi.useRealTimers();
-    await sessions.createSession(workspace.id); // the session of a run would be created before this one
+    // If the heartbeat has started a run, the session of the run is created before this one.
+    await sessions.createSession(workspace.id);
   };
   const runs = () => listed().filter(({ agentSlug }) => agentSlug);
   await beatOnce();

@@ -34,10 +34,11 @@ export class Automation {
       workspaceId,
       onPromptsReady: run,
       onTick: (time) => {
-        this.reloadHeartbeats(); // their files may be edited by hand, and are not watched
+        this.reloadHeartbeats(); // the agents' files are not watched, but may have been edited by hand
         run(evaluateAgentSchedules(workspaceId, time));
       },
-      // Only commands need this check. A prompt cannot run, because no session can be created in a removed workspace.
+      // Keeps the commands of a removed workspace from running. Prompts need no such check, because no session can be
+      // created in a removed workspace.
       isRemoved: () => loadStoredConfig()?.workspaces.every(({ id }) => id !== workspaceId) ?? false,
     });
   }

@@ -30,7 +30,7 @@ export async function executePromptHook(
   const session = await createSession(registry, workspace.id, {
     name: `${agentSlug ? `[${agentSlug}]` : 'Hook:'} ${shorten(prompt)}`,
     labels: labels.length > 0 ? labels : undefined,
-    // The workspace's default mode is not used, because nobody watches this session.
+    // The workspace's default mode is not used, because it may allow changes, and nobody watches this session.
     permissionMode: agentPermissionMode ?? permissionMode ?? 'safe',
     enabledSourceSlugs: sourceSlugs.length > 0 ? sourceSlugs : undefined,
     model: pending.agentModel,
@@ -42,7 +42,7 @@ export async function executePromptHook(
   return { sessionId: session.id };
 }
 
-/** Finds the mentioned sources and skills. A name that fits both means the source. */
+/** Finds the mentioned sources and skills. If a source and a skill have the same name, the source is used. */
 function resolveHookMentions(workspaceRoot: string, mentions: string[]) {
   const sourceSlugs = mentions.filter((slug) => loadSource(workspaceRoot, slug));
   const others = mentions.filter((slug) => !sourceSlugs.includes(slug));

@@ -36,14 +36,15 @@ export class PromptRuns {
     await Promise.all(prompts.filter((pending) => !heldUp.includes(pending)).map((pending) => this.#run(pending)));
   }
 
-  /** Prevents new runs. Running sessions are ended with all others. */
+  /** Prevents new runs. Sessions that are already running continue until the session manager ends all sessions. */
   dispose(): void {
     this.#isDisposed = true;
   }
 
   /**
-   * Checks whether an earlier run of the same hook, schedule or heartbeat prevents this one. Otherwise runs that wait
-   * for the user could pile up for days, and each of them keeps a runtime alive.
+   * Checks whether to skip this run, because an earlier run of the same hook, schedule or heartbeat has not ended.
+   * Without this check, runs that wait for the user could pile up for days, and each of them would keep a runtime
+   * alive.
    */
   #isHeldUp({ origin, waitsFor }: PendingPrompt): boolean {
     const earlier = [...this.#running].filter((run) => run.origin === origin);
@@ -59,8 +60,7 @@ export class PromptRuns {
       log.info(`Created session ${session.id} for the ${origin}`);
       if (this.#isDisposed) return;
       await this.#sendMessage(session, text, options);
-      // When the agent has activated a source, a second turn begins at once, and the run continues until that turn has
-      // ended.
+      // Also waits for a second turn, which begins at once if the agent has activated a source.
       while (session.turn) await sleep(100);
       // Ends the agent, because Codex and Copilot would otherwise keep the runtime of each run for a while.
       dropAgent(session);
@@ -69,8 +69,8 @@ export class PromptRuns {
     try {
       const delivery = agentSlug ? takeMessages(this.#workspace.id, agentSlug) : null;
       await executePromptHook(this.#registry, this.#workspace, pending, send, delivery?.text).finally(() => {
-        // While the application is ending, the messages for the agent stay marked as delivered. The next start makes
-        // them available again.
+        // If the application ends first, the outcome of the run is unknown. The messages for the agent are then
+        // delivered again after the next start.
         if (!this.#isDisposed) delivery?.settle(run.session !== undefined && isAnswered(run.session));
       });
     } catch (error) {
@@ -81,7 +81,9 @@ export class PromptRuns {
   }
 }
 
-/** Whether the session's last turn has succeeded. `sendMessage` does not tell, so the conversation is checked. */
+/**
+ * Whether the session's last turn has succeeded. `sendMessage` does not return this, so the conversation is checked.
+ */
 function isAnswered({ messages, wasInterrupted, isDeleted }: ManagedSession): boolean {
   const answer = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
   return !wasInterrupted && !isDeleted && answer.length > 0 && answer.every(({ role }) => role !== 'error');

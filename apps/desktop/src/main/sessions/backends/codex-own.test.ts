@@ -128,7 +128,8 @@ test('with a ChatGPT sign-in, the token is refreshed once after a 401; after sig
   const refreshes: string[] = [];
   const signIns = createServer(async (request, response) => {
     refreshes.push(await text(request));
-    // The answer has no id token, as the provider may omit it. The old one, which names the account, must be kept.
+    // This answer has no id token, because a provider may omit it. The application must then keep the old id token,
+    // which names the account.
     response.end(JSON.stringify({ access_token: second, refresh_token: 'refresh-2' }));
   });
   await once(signIns.listen(0, '127.0.0.1'), 'listening');

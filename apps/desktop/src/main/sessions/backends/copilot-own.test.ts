@@ -131,7 +131,7 @@ test('background commands of two sessions have different ids', async () => {
   for (const word of ['river', 'brook']) {
     const chat = await TestChat.start(stage, 'allow-all');
     const input = { command: `echo ${word}`, description: 'Serve', mode: 'async', detach: true };
-    // There may be a second call, because the runtime may also read the output.
+    // Takes only the first call, because the runtime may make a second one to read the output.
     const [call] = await chat.call({ name: 'bash', input });
     ids.add(call?.shellId);
   }

@@ -36,7 +36,7 @@ export async function prepareStage(backend: TestBackend): Promise<Stage> {
   ensureDefaultPermissions();
   // The runtimes' temporary files lie in the home folder, so that `filesWith` searches them too.
   process.env.TMPDIR = mkdtempSync(join(homedir(), 'tmp-'));
-  // The programs lie inside `node_modules`, so that they find the installed packages.
+  // The programs of the tool servers lie inside `node_modules`, so that they find the installed packages.
   mkdirSync(inRepository('node_modules/.cache'), { recursive: true });
   const programs = mkdtempSync(inRepository('node_modules/.cache/tool-servers-'));
   for (const [name, entry] of Object.entries(TOOL_PROGRAMS)) {
@@ -62,7 +62,10 @@ export class TestChat {
   readonly project = mkdtempSync(join(homedir(), 'project-'));
   readonly events: SessionEvent[] = [];
   readonly questions: BasePermissionRequest[] = [];
-  /** The answers to the next permission questions. Later ones are answered with "no". */
+  /**
+   * The answers to the next permission questions, in order. When the list is empty, every question is answered with
+   * "no".
+   */
   replies: Reply[] = [];
   sessions = this.#startManager();
   id = '';

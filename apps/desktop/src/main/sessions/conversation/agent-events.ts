@@ -14,14 +14,14 @@ import { finishOpenTools, finishTool, noteProgress, startTool } from './tool-eve
 const log = createLogger('session');
 
 /**
- * After these errors the message is sent a second time: the token can be renewed, or the user may have corrected the
- * key.
+ * After these errors, the message is sent a second time, because the token can be renewed, or the user may have
+ * corrected the key.
  */
 const SIGN_IN_ERRORS: readonly ErrorCode[] = ['invalid_api_key', 'expired_oauth_token'];
 
 /**
- * Applies an event of the agent to the conversation, and tells the windows. Returns an error, which is neither stored
- * nor shown, when the message must be sent again with new credentials.
+ * Applies an event of the agent to the conversation, and tells the windows. If the event is an error after which the
+ * message must be sent again with new credentials, the error is returned instead.
  */
 export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, event: AgentEvent): TypedError | undefined {
   if (session.turn !== turn || session.isDeleted) return undefined;
@@ -163,7 +163,7 @@ export function addFailure(
   finishOpenTools(session, 'Error occurred');
 }
 
-/** Whether the text reports that the turn was aborted. That is expected when a turn was stopped. */
+/** Whether the error only says that the turn was stopped, which is expected while a turn is ending. */
 function isAbort({ isEnding }: RunningTurn, text: string): boolean {
   return isEnding && /aborted|AbortError/.test(text);
 }

@@ -39,7 +39,8 @@ async function callTools(
   session: ManagedSession,
   tools: { name: string; input: Record<string, unknown> }[],
 ): Promise<void> {
-  // The id alone would not do, because the runtime's notice of a task's end contains it too.
+  // The fake model finds its reply by this text. The session's id would not be enough, because the runtime's notice of
+  // a task's end also contains it.
   const text = `Begin in ${session.id}`;
   provider.use({ when: text, reply: [{ tools }, { text: 'They run' }] });
   const turn = new RunningTurn(session.id, { messageId: 'm', text });
@@ -108,7 +109,7 @@ test('a command that continues after its turn and the application is listed unti
   await expect.poll(() => running(session)).toEqual([deaf]);
   expect(call).toMatchObject({ toolStatus: 'completed', toolResult: 'up\ndown\n' });
   expect(getTaskOutput(registry.all(), call?.shellId ?? '')).toBe('up\ndown\n');
-  // It must be stored, because the runtime's own copy may be gone at the next start.
+  // The output must be stored, because the runtime's own copy may be gone at the next start.
   await flushSession(session);
   const stored = loadSession(session.workspace.rootPath, session.id)?.messages;
   expect(stored?.find(({ id }) => id === call?.id)).toMatchObject({

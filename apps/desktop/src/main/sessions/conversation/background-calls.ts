@@ -58,8 +58,8 @@ export async function endInBackground(session: ManagedSession, toolUseId: string
 }
 
 /**
- * Looks after the background calls of a session without a running turn, because no runtime reports their end any more.
- * Sub-agents ended with the turn. A command has ended when its process is gone.
+ * Notices when the background calls of a session end. Call this when no turn is running, because no runtime reports
+ * their end then. Sub-agents have ended with the turn. A command has ended when its process is gone.
  */
 export function watchBackground(session: ManagedSession): void {
   for (const call of findCalls(session)) {
@@ -70,7 +70,7 @@ export function watchBackground(session: ManagedSession): void {
   }
 }
 
-/** Stops a command. The windows show it until its process has ended. */
+/** Stops a command. The windows show the command as running until its process has ended. */
 export function killShell(session: ManagedSession, shellId: string): void {
   const call = findCalls(session).find((candidate) => candidate.shellId === shellId);
   if (!call) return;
@@ -98,7 +98,7 @@ async function watch(session: ManagedSession, call: Message): Promise<void> {
   if (call.toolUseId) await endInBackground(session, call.toolUseId);
 }
 
-/** Finds the shells that run the call's command, and only those of this session: others may run the same command. */
+/** Finds the shells that run the call's command in this session. Other sessions may run the same command. */
 function findShells({ id, workspace }: ManagedSession, { toolInput }: Message): number[] {
   const command = toolInput?.command;
   if (typeof command !== 'string' || !command.trim()) return [];

@@ -47,7 +47,7 @@ export function loadAddedWorkspace(registry: SessionRegistry, workspaceId: strin
 /** Loads a session that another instance of the application has created or restored. */
 export function loadAddedSession(registry: SessionRegistry, workspaceId: string, sessionId: string): void {
   const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
-  // This process itself may be creating or deleting the session.
+  // Does nothing if this process itself is creating or deleting the session.
   if (!workspace || !isWrittenByOthers(workspace.rootPath, sessionId)) return;
   loadAddedWorkspace(registry, workspaceId);
   const metadata = registry.get(sessionId) ? undefined : readSessionMetadata(workspace.rootPath, sessionId);
@@ -69,7 +69,8 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
   if (session.messagesLoaded) return;
   // There is no `await` from here on. Otherwise two callers at the same time would load the messages twice.
   const stored = loadNewestSession(session.workspace.rootPath, session.id);
-  // An empty list would delete the conversation with the next save.
+  // Throws if the file cannot be read. If the conversation were empty instead, the next save would delete the stored
+  // one.
   if (!stored && !isGone(session)) throw new Error(UNREADABLE_CONVERSATION);
   const messages = stored?.messages ?? [];
   session.messages = messages.map(closeTool).map(storedToMessage);
@@ -101,7 +102,7 @@ export async function getSession(registry: SessionRegistry, sessionId: string): 
   return {
     ...toPageSession(session),
     messages: withoutTakenMark(withStreamedText(session), session),
-    messageCount: undefined, // the header's count is older than the messages
+    messageCount: undefined, // left out, because the header's count may be out of date
     sessionFolderPath: getSessionPath(session.workspace.rootPath, sessionId),
   };
 }
@@ -121,7 +122,7 @@ function loadWorkspaceSessions(registry: SessionRegistry, workspace: Workspace):
     const toSession = sessionMaker(workspace, registry.sendToWorkspace);
     renewCopiedSessions(registry, workspace);
     for (const metadata of listSessions(workspace.rootPath)) {
-      // Sessions are looked up by id alone. One that two workspaces contain belongs to the first.
+      // Sessions are looked up by id alone, so only the first of several sessions with the same id is loaded.
       if (!registry.get(metadata.id)) registry.add(toSession(metadata));
     }
   } catch (error) {
@@ -140,7 +141,10 @@ function renewCopiedSessions(registry: SessionRegistry, { rootPath }: Workspace)
   renewSessionIds(rootPath, ids, (id) => registry.get(id) !== undefined);
 }
 
-/** Whether the session's file was deleted. False when the whole workspace is missing: its drive may be disconnected. */
+/**
+ * Whether the session's file was deleted. False if the whole workspace is missing, because its drive may be
+ * disconnected.
+ */
 function isGone({ id, workspace: { rootPath } }: ManagedSession): boolean {
   return isFolder(getWorkspaceSessionsPath(rootPath)) && !existsSync(getSessionFilePath(rootPath, id));
 }
@@ -176,8 +180,8 @@ function readAgain(stored: StoredAttachment): SentAttachment {
 }
 
 /**
- * Returns a function that gives the status to show for a session. It caches, because there may be thousands of
- * sessions.
+ * Returns a function that gives the status to show for a session. The function caches its results, because there may be
+ * thousands of sessions.
  */
 export function createStatusLookup() {
   const shown = new Map<string, string>();

@@ -51,7 +51,10 @@ function wordsOf({ type, text, name, input, content }: Record<string, unknown>):
   return typeof words === 'string' ? [words] : [];
 }
 
-/** Reads only the end, because a server may write for days. Returns an empty text when the file does not exist. */
+/**
+ * Reads only the end of the file, because a server may write to it for days. Returns an empty text if the file is
+ * missing.
+ */
 function readEnd(path: string): string {
   let file: number | undefined;
   try {

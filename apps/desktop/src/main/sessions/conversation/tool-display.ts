@@ -5,7 +5,7 @@ import { findSourceIcon, loadConfigByTool } from '@zorva-agent/shared/sources';
 import { encodeIconToDataUrl, getEmojiIcon, getToolIconsDir, resolveToolIcon } from '@zorva-agent/shared/tool-icons';
 import { toSkillName } from '@zorva-agent/shared/utils';
 
-/** The shown names of the runtimes' tools and of our own tool servers. */
+/** The names that windows show for the tools of the runtimes and of our own tool servers. */
 const NATIVE_TOOL_NAMES = new Map([
   ['Read', 'Read'],
   ['Write', 'Write'],

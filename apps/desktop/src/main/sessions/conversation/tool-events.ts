@@ -12,10 +12,13 @@ type Progress = Extract<AgentEvent, { type: 'task_progress' }>;
 /** Longer results are cut before they are stored and shown. */
 const MAX_PERSISTED_RESULT_CHARS = 200_000;
 
-/** When one of these ends, the calls inside it are completed too, because their own results may never arrive. */
+/**
+ * When a call of one of these tools ends, the calls that it contains are completed too, because their own results may
+ * never arrive.
+ */
 const PARENT_TOOLS_FOR_CLEANUP = ['Task', 'TaskOutput'];
 
-/** Adds a call, or updates it: runtimes may report a call a second time, when its input is known. */
+/** Adds a call, or updates it, because runtimes may report a call a second time when its input is known. */
 export function startTool(session: ManagedSession, event: ToolStart): void {
   const { toolName, toolUseId, intent, displayName, turnId, parentToolUseId } = event;
   const toolInput = shownInput(event, session.workingDirectory);
@@ -50,7 +53,10 @@ function fillIn(message: Message, call: Partial<Message>): boolean {
   return hasInput && !hadInput;
 }
 
-/** Stores a result. The call may be unknown, because a sub-agent in the background reports no starts. */
+/**
+ * Stores the result of a call. Adds the call if it is unknown, because a sub-agent in the background reports only
+ * results.
+ */
 export function finishTool(session: ManagedSession, event: ToolResult): void {
   const { type, toolUseId, turnId, isError } = event;
   const known = findCall(session, toolUseId);
@@ -89,7 +95,7 @@ export function noteProgress(session: ManagedSession, event: Progress): void {
 
 /** Gives every running call the `reason` as its result, because its turn was stopped or has ended. */
 export function finishOpenTools(session: ManagedSession, reason?: string): void {
-  // Backwards, so that the calls of a sub-agent come before the sub-agent, whose end would complete them without an
+  // The calls of a sub-agent are finished before the sub-agent itself, because its end would complete them without an
   // error.
   for (const call of session.messages.toReversed()) {
     if (call.toolStatus === 'executing') interruptTool(session, call, reason);
@@ -114,7 +120,7 @@ function findCall({ messages }: ManagedSession, toolUseId: string): Message | un
   return messages.find((message) => message.toolUseId === toolUseId);
 }
 
-/** Paths in the working folder are made relative to it, because pages open relative paths from there. */
+/** Makes paths in the working folder relative to it, because pages open relative paths from that folder. */
 function shownInput({ toolName, input }: ToolStart, workingDirectory?: string): Record<string, unknown> {
   const shown = formatToolInputPaths(input, workingDirectory);
   return toolName === 'mcp__session__call_llm' && shown.model ? { ...shown, model: fullModelId(shown.model) } : shown;

@@ -36,7 +36,7 @@ export function findAutoLabels(workspaceRoot: string, messageText: string): stri
 }
 
 /**
- * Runs all rules within one time limit, because a separate limit for each rule would take longer than the rule itself.
+ * Runs all rules within one time limit, because setting a limit for each rule would take longer than running the rule.
  * When the limit is reached, the whole search starts again. A rule that has reached the limit twice is skipped. The
  * first time can be an accident on a busy machine.
  */

@@ -11,9 +11,7 @@ import { ensureMessagesLoaded } from '../conversation/loading.ts';
 import { createManagedSession, type ManagedSession } from '../session/managed-session.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
 
-/**
- * Creates a session. `workspaceId` may also be the workspace's name. Sends no event to the windows: the caller does.
- */
+/** Creates a session. `workspaceId` may also be the workspace's name. The caller has to tell the windows. */
 export async function createSession(
   registry: SessionRegistry,
   workspaceId: string,
@@ -38,8 +36,8 @@ export async function createSubSession(
   const inherited = { permissionMode, enabledSourceSlugs, model, llmConnection, workingDirectory };
   const session = await addSession(registry, workspace, { ...inherited, ...options }, parentSessionId);
   if (parent.isDeleted) {
-    // The parent was deleted while this session was being created. This session was not yet in its family, so it still
-    // has to be deleted.
+    // The parent was deleted while this session was being created. That did not delete this session, so it is deleted
+    // here.
     await deleteSession(registry, session);
     throw new Error(`Parent session not found: ${parentSessionId}`);
   }

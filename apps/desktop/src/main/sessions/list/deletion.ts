@@ -41,7 +41,7 @@ export async function deleteSessionCascade(
 
 /** Ends everything that runs for the session. Never throws, so that its folder is deleted in any case. */
 async function endSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
-  // The session is removed first, so that code which waits for something finds it deleted when it continues.
+  // Marks the session as deleted first. Code that is waiting for a promise checks this mark when it continues.
   registry.remove(session.id);
   const { turn, agent } = session;
   if (turn) turn.stopRequested = true;
@@ -53,7 +53,7 @@ async function endSession(registry: SessionRegistry, session: ManagedSession): P
   dropAgent(session);
   await ensureMessagesLoaded(session).catch(report); // The messages tell which commands still run.
   endShells(session);
-  // A session in a copied workspace may still use the same conversation.
+  // Keeps the runtime's conversation if another session uses it too, as in a copied workspace.
   if (!conversationId || registry.all().some(({ sdkSessionId }) => sdkSessionId === conversationId)) return;
   try {
     deleteStoredConversation(conversationId);

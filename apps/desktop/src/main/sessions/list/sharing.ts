@@ -22,7 +22,7 @@ export function shareToViewer(session: ManagedSession): Promise<ShareResult> {
     if (!copy.success) throw new Error(failure, { cause: copy.error });
     const { id: sharedId, url: sharedUrl } = copy.data;
     if (session.isDeleted) {
-      // Without the session, nobody could revoke the share later.
+      // The session was deleted in the meantime, so nobody could revoke the share later. It is revoked here.
       await request('DELETE', pathOf(sharedId), 'Failed to revoke share');
       throw new Error('Session not found');
     }

@@ -37,7 +37,7 @@ export function titleFromMessage(text: string, badges: readonly ContentBadge[] =
   const withLabels = badges
     .filter(({ rawText, label }) => rawText && label)
     .reduce((named, { type, rawText, label }) => {
-      // The line breaks between a hidden block and the user's words are part of the block.
+      // A hidden block includes the line breaks before the user's words, so a space is added after its label.
       return named.replace(rawText, () => (type === 'context' ? `${label} ` : label));
     }, text);
   const title = sanitizeForTitle(withLabels);

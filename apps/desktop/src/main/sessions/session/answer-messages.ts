@@ -7,7 +7,8 @@ import type { OutgoingMessage } from './running-turn.ts';
 const SEND_INTERVAL_MS = 50;
 
 /**
- * Adds a message at the end of the running turn's answer. A user message that waits for the next turn stays behind it.
+ * Adds a message at the end of the running turn's answer. User messages that wait for the next turn stay after the
+ * answer.
  */
 export function addToAnswer(session: ManagedSession, fields: NewMessage): Message {
   const message = createForAnswer(session, fields);

@@ -6,7 +6,7 @@ import type { OutgoingMessage, RunningTurn } from './running-turn.ts';
 
 const log = createLogger('session');
 
-/** Brings a session's events to the windows that show its workspace. */
+/** Sends a session's events to the windows that show its workspace. */
 export type SendToWorkspace = (workspaceId: string, event: SessionEvent) => void;
 
 type StoredFields = Omit<SessionPersistentFields, 'lastUsedAt' | 'pendingPlanExecution'>;
@@ -48,7 +48,7 @@ export interface ManagedSession extends StoredFields, Summary {
 
   /**
    * Sends an event to the windows, with the message that was added or changed. Does nothing after the session is
-   * deleted, because the event would make the windows show it again.
+   * deleted, because the event would make the windows show the session again.
    */
   tell(event: EventContent, entry?: Message): void;
 }

@@ -4,7 +4,7 @@ import { perf, type PerfSpan } from '@zorva-agent/shared/utils';
 import type { SendMessageOptions } from '../../../shared/session-commands.ts';
 
 export interface MessageOptions extends SendMessageOptions {
-  /** What the conversation shows in place of a message that the application has written itself. */
+  /** If the application has written the message itself, the conversation shows this text instead. */
   notice?: string;
 }
 
@@ -12,9 +12,9 @@ export interface MessageOptions extends SendMessageOptions {
 export interface OutgoingMessage {
   messageId: string;
   text: string;
-  /** These contain the files' contents. */
+  /** The attachments for the agent, with the contents of the files. */
   attachments?: SentAttachment[];
-  /** The copies of these files in the session's folder. */
+  /** The attachments for the conversation, with the paths of the copies in the session's folder. */
   storedAttachments?: StoredAttachment[];
   options?: MessageOptions;
   /** The application ended before the answer began, so the message is sent again. The runtime may already have it. */
@@ -34,9 +34,9 @@ export class RunningTurn {
   authRetryAttempted = false;
   /** The agent that answers. Null while the turn is being prepared. */
   agent: AgentBackend | null = null;
-  /** A new version of the message, to be sent after this turn. */
+  /** The text to send after this turn, because a source was activated and the message must be sent again. */
   retryText?: string;
-  /** Resolves when the turn was told to end and has not ended in time. */
+  /** Resolves if the turn is still running 5 seconds after it was told to end. */
   readonly overdue: Promise<'timeout'>;
   #limit?: NodeJS.Timeout;
   #giveUp = () => {};
@@ -49,7 +49,7 @@ export class RunningTurn {
     });
   }
 
-  /** Whether a new message may cut the answer short. Before the agent has started, there is no answer yet. */
+  /** Whether the agent is answering, so that a new message may interrupt it. */
   get isAgentWorking(): boolean {
     return this.agent !== null && !this.isEnding;
   }
@@ -59,7 +59,7 @@ export class RunningTurn {
     return this.#limit !== undefined;
   }
 
-  /** Ends the turn, and stops the agent if there is a reason. Without one, the agent has finished. */
+  /** Ends the turn. With a `reason`, the agent is stopped. Without one, the agent has already finished. */
   end(reason?: AbortReason): void {
     if (this.isEnding) return;
     this.#limit = setTimeout(this.#giveUp, END_LIMIT_MS);

@@ -8,7 +8,8 @@ interface RegistryObserver {
 /** All sessions of all workspaces, by id. */
 export class SessionRegistry {
   /**
-   * For events that cannot go through a session's `tell`: the session is deleted, or several sessions are concerned.
+   * Sends an event that cannot go through a session's `tell`, because the session is deleted or the event concerns
+   * several sessions.
    */
   readonly sendToWorkspace: SendToWorkspace;
   readonly #sessions = new Map<string, ManagedSession>();

@@ -42,7 +42,8 @@ export function keepChangesInSaves(registry: SessionRegistry): void {
 function merge(session: ManagedSession): void {
   const { id, workspace, messagesLoaded } = session;
   const { rootPath } = workspace;
-  // The stamp is read first, so that a write during the reading is noticed the next time.
+  // The stamp shows whether the file has changed. It is read before the file, so that a write during the reading is
+  // noticed the next time.
   const stamp = readStamp(getSessionFilePath(rootPath, id));
   const known = getKnownFile(rootPath, id);
   if (!stamp || stamp === known?.stamp) return;
@@ -63,7 +64,7 @@ function merge(session: ManagedSession): void {
   if (!isAhead) {
     const { preview, messageCount, lastMessageRole, lastFinalMessageId, tokenUsage } = theirs;
     Object.assign(session, { preview, messageCount, lastMessageRole, lastFinalMessageId, tokenUsage });
-    // The next message gets a new agent, which reads the whole conversation.
+    // The agent does not know the new messages. The next message gets a new agent, which reads the whole conversation.
     if (hasNewMessages) dropAgent(session);
   }
   const { lastMessageAt, preview, lastMessageRole, hasUnread = false } = session;
@@ -124,7 +125,7 @@ function mergeFields(session: ManagedSession, theirs: Fields, before?: Fields): 
 /**
  * Takes over messages that were added or changed in the file, and returns whether there were any. Removes partial texts
  * that are missing from the file, because the file has their complete versions. `isAhead` means that the session has
- * unsaved changes: its own messages are then newer than those of the file.
+ * unsaved changes, so its own messages are newer than those of the file.
  */
 function mergeMessages({ messages, turn }: ManagedSession, theirs: StoredMessage[], isAhead: boolean): boolean {
   const isOwn = (message: Message) => !isFromFile(message) || message.id === turn?.outgoing.messageId;

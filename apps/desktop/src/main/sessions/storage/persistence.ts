@@ -107,7 +107,8 @@ function toStoredFields(
 
 function readMessages({ id, workspace }: ManagedSession): StoredMessage[] {
   const stored = loadSession(workspace.rootPath, id);
-  // An empty list would delete the conversation with the next save.
+  // Throws if the file cannot be read. If the conversation were empty instead, the next save would delete the stored
+  // one.
   if (!stored) throw new Error(UNREADABLE_CONVERSATION);
   return stored.messages;
 }

@@ -36,7 +36,7 @@ export function updateMessageContent(session: ManagedSession, messageId: string,
   log.info(`Updated message ${messageId} content in session ${session.id}`);
 }
 
-/** Windows show the session as busy until the work has ended. */
+/** Runs the work. The windows show the session as busy until the work has ended. */
 export async function showAsyncOperation<Result>(
   session: ManagedSession,
   work: () => Promise<Result>,

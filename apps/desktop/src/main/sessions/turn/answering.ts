@@ -103,7 +103,7 @@ async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTu
     return outcome;
   }
   if (!refusal) return 'interrupted';
-  // The turn is reset, as if the refused attempt had not happened.
+  // Resets the turn, because the message is sent again with new credentials.
   session.wasInterrupted ||= wasInterrupted;
   turn.agent = null;
   turn.authRetryAttempted = true;

@@ -137,7 +137,7 @@ function messagesInWindow({ id }: ManagedSession): Message[] {
   ).messages;
 }
 
-/** The fields of messages that a window shows. */
+/** Returns only those fields of the messages that a window shows, so that two conversations can be compared. */
 const inWindow = (messages: Message[]) =>
   messages.map(({ id, role, content, timestamp, toolStatus, toolResult, isError, isStreaming }) =>
     JSON.stringify({ id, role, content, timestamp, toolStatus, toolResult, isError, isStreaming }),

@@ -46,7 +46,8 @@ export class SessionTurns {
   }
 
   /**
-   * Resolves when the agent has answered, or at once when the message has to wait. Rejects when it was not accepted.
+   * Resolves when the agent has answered, or at once if the message has to wait for another turn. Rejects if the
+   * message could not be added to the conversation.
    */
   async sendMessage(
     session: ManagedSession,
@@ -60,7 +61,8 @@ export class SessionTurns {
   }
 
   /**
-   * Adds the message to the conversation. There is no `await` before its turn begins, so that no second turn can begin.
+   * Adds the message to the conversation, and begins its turn if none is running. There is no `await` in between,
+   * because a second turn could otherwise begin at the same time.
    */
   async #take(session: ManagedSession, sent: Omit<OutgoingMessage, 'messageId'>): Promise<void> {
     const { text, storedAttachments, options = {} } = sent;
@@ -201,7 +203,7 @@ async function storeSentText(session: ManagedSession, text: string): Promise<voi
   }
 }
 
-/** Deletes the draft of a sent text. The page does this too, but its window may be closed before. */
+/** Deletes the draft of a sent text. The page does this too, but its window may be closed before that. */
 function forgetDraft({ id }: ManagedSession, text: string): void {
   try {
     forgetSentDraft(id, text);

@@ -18,8 +18,8 @@ export function acceptPlan(session: ManagedSession, planPath: string): Promise<v
 }
 
 /**
- * Called at the end of a turn. If the turn had to compact the conversation, the waiting plan is removed. If the
- * compaction has succeeded, the result is the message that tells the agent to carry out the plan.
+ * Called at the end of a turn. If the turn has run a command such as "/compact", the waiting plan is removed. If the
+ * conversation was compacted, returns the message that tells the agent to carry out the plan.
  */
 export function takeWaitingPlan(
   session: ManagedSession,
