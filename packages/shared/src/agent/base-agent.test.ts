@@ -20,7 +20,10 @@ beforeAll(() => {
   workspace.rootPath = mkdtempSync(join(homedir(), 'workspace-'));
 });
 
-/** An agent whose model calls one tool. It answers every short question with the end of the prompt. */
+/**
+ * An agent whose model calls one tool. The small model always answers "Build it", or with a very long text if the
+ * prompt contains "long".
+ */
 class OneToolAgent extends BaseAgent {
   async *runTurn({ message: toolName }: TurnRequest): AgentEventStream {
     const input = { command: 'make build' };

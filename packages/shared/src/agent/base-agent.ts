@@ -52,13 +52,14 @@ export abstract class BaseAgent {
    * question is answered with "no".
    */
   onPermissionRequest?: (request: BasePermissionRequest) => void;
-  /** Called when a question is settled: it was answered, or refused because its turn ended. */
+  /** Called when a question was answered, or refused because its turn has ended. */
   onPermissionResolved?: (requestId: string) => void;
   onPermissionModeChange?: (mode: PermissionMode) => void;
   onPlanSubmitted?: (planPath: string) => void;
   onAuthRequest?: (request: AuthRequest) => void;
   /**
-   * Called when the model needs a source that the session has not enabled. Returns whether its tools are available now.
+   * Called when the model needs a source that the session has not enabled. Returns whether the source's tools are
+   * available now.
    */
   onSourceActivationRequest?: (slug: string) => Promise<boolean>;
   onUsageUpdate?: (update: UsageUpdate) => void;
@@ -184,7 +185,7 @@ export abstract class BaseAgent {
   abstract forceAbort(reason?: AbortReason): void;
   /** Stops the running turn and waits until it has ended. */
   abstract abort(reason?: AbortReason): Promise<void>;
-  /** Returns a short answer of the small model, which has no tools here. Returns null if the query fails. */
+  /** Asks the small model for a short answer, without tools. Returns null if the query fails. */
   abstract runMiniCompletion(prompt: string): Promise<string | null>;
   abstract queryLlm(query: LlmQuery): Promise<{ text: string }>;
 
@@ -192,7 +193,7 @@ export abstract class BaseAgent {
     return this.#model;
   }
 
-  /** Takes effect with the next turn, like the other settings. */
+  /** Takes effect with the next turn. */
   setModel(model: string): void {
     this.#model = model;
   }
@@ -285,7 +286,7 @@ export abstract class BaseAgent {
     return validateTitle(await this.runMiniCompletion(buildTitlePrompt(message)));
   }
 
-  /** Throws the provider's error, because the user has asked for the title and waits for it. */
+  /** Throws the provider's error, so that the user, who has asked for a new title, sees why there is none. */
   async regenerateTitle(recentUserMessages: string[], lastAssistantResponse: string): Promise<string | null> {
     const prompt = buildRegenerateTitlePrompt(recentUserMessages, lastAssistantResponse);
     return validateTitle((await this.queryLlm({ prompt })).text);
@@ -381,7 +382,6 @@ export abstract class BaseAgent {
     await this.config.replaySessionTool?.(toolName, args, this.sessionToolCallbacks);
   }
 
-  /** Runs the "call_llm" tool. */
   protected answerLlmCall(input: unknown, signal: AbortSignal): Promise<LlmCallResult> {
     return callLlmForSession(input, this.config, (query) => this.queryLlm(query), signal, this.workingFolder);
   }

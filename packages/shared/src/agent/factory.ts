@@ -28,10 +28,7 @@ export function connectionAuthTypeToBackendAuthType(authType: LlmAuthType): Back
   return authType === 'none' || authType === 'environment' ? undefined : authType;
 }
 
-/**
- * Returns the connection of the session, else that of its workspace, else the default one. A slug without a connection
- * is skipped.
- */
+/** Returns the session's connection. If it does not exist, returns that of the workspace, and then the default one. */
 export function resolveSessionConnection(sessionSlug?: string, workspaceSlug?: string): LlmConnection | null {
   const slugs = [sessionSlug, workspaceSlug, getDefaultLlmConnection()];
   for (const slug of slugs) {
@@ -53,7 +50,7 @@ export function createConfigFromConnection(connection: LlmConnection, base: Back
   };
 }
 
-/** Throws if the connection cannot work. */
+/** Throws if the connection does not exist or its settings do not fit together. */
 export function createBackendFromConnection(slug: string, base: BackendConfig): AgentBackend {
   const connection = getLlmConnection(slug);
   if (!connection) throw new Error(`LLM connection not found: ${slug}`);

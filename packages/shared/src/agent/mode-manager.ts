@@ -35,8 +35,7 @@ export function cyclePermissionMode(sessionId: string, enabledModes: readonly Pe
 
 /**
  * Sets the session's mode for a new agent, and calls `onChange` at every later change. Returns a function that removes
- * the agent. The mode is forgotten only when the session's last agent is removed, because a new agent may already have
- * replaced the first one.
+ * the agent. The mode is kept until the session's last agent is removed, because a new agent may already use it.
  */
 export function initializeModeState(
   sessionId: string,

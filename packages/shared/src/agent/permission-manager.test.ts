@@ -78,7 +78,8 @@ describe('with the built-in rules', () => {
     ...bash(`echo x > ${data}/json.py`, `printf x > ${data}/HEAD`, `ls > ${data}/dangling.md`),
     ...writes(`${outside}/x.md`, `${linked}/x.md`, `${linked}/../x.md`, `${data}/dangling.md`, `${plans}/../x.md`),
     ...writes(`${plans}2/x.md`, 'x.md', '~/x.md', `${data}/.git/config`, `${data}/repository/HEAD`, `${data}/json.py`),
-    // Programs that the user always allows would read settings or code from these files later.
+    // These writes are harmful, because programs that the user always allows would later read settings or code from the
+    // files.
     ...writes(`${data}/package.json`, `${data}/Makefile`, `${data}\\x.md`, `${data}/pyproject.toml`),
     ...writes(`${data}/pnpm-workspace.yaml`, `${data}/docker-compose.yml`, `${data}/a.yaml.sh`),
     ['write', { file_path: `${outside}/x` }],
@@ -228,7 +229,8 @@ describe('the user’s own rules', () => {
     for (const folder of [notes, elsewhere]) mkdirSync(folder, { recursive: true });
     symlinkSync(notes, join(workspace, 'my-notes'));
     symlinkSync(elsewhere, join(notes, 'out'));
-    // The file tool combines a letter and its accent into one character.
+    // A write to "e\u0301.txt" must not reach this link. The file tool would follow it, because the tool combines a
+    // letter and its accent into one character.
     symlinkSync(join(elsewhere, 'x.txt'), join(notes, '\u00e9.txt'));
     const allowedWritePaths = [`${workspace}/my-notes/**`, `${workspace}/scripts/*.py`];
     const write = (path: string) => explore({ allowedWritePaths }, 'Write', { file_path: join(workspace, path) });

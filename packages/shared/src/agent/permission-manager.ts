@@ -59,7 +59,7 @@ export class PermissionManager {
   /**
    * Returns the calls that the answer "always allow" would cover. Empty for a dangerous call, because the user must
    * confirm it every time. Call this before `evaluateToolCall` judges the next call, because the result depends on the
-   * folder of the latest one.
+   * folder of the latest judged call.
    */
   findCoverage(toolName: string, toolInput: unknown): string[] {
     const call = toToolCall(toolName, toolInput);

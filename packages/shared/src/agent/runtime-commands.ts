@@ -1,4 +1,4 @@
-/** Checks for a command that the runtime itself obeys. Such a command must be sent without other text. */
+/** Checks for a command to the runtime itself, such as "/compact". It must be sent without other text. */
 export function isRuntimeCommand(text: string): boolean {
   return /^\s*\/compact(?:\s|$)/i.test(text);
 }

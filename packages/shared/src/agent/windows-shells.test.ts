@@ -22,7 +22,7 @@ test('Codex runs PowerShell', async () => {
   const gate = new CodexGate({ cwd: '/', judge, listMcpTools: () => Promise.resolve([]), onRefusal: () => {} });
   await gate.answerHook({ session_id: 's', tool_use_id: 'c', tool_name: 'Bash', tool_input: input });
   expect(judged).toEqual([{ name: 'PowerShell', input }]);
-  // The pages use one name for all shells.
+  // `findCall` returns the name that the pages show, which is "Bash" for all shells.
   expect(gate.findCall('s', 'c')?.name).toBe('Bash');
 });
 

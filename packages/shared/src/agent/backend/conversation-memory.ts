@@ -28,7 +28,7 @@ export class ConversationMemory {
     this.#config.onSdkSessionIdCleared?.();
   }
 
-  /** Returns the message with the undelivered one before it. */
+  /** Returns the message. If an earlier message was not delivered, its text and attachments are put before it. */
   withUndelivered(message: UserMessage): UserMessage {
     if (!this.undelivered) return message;
     return {

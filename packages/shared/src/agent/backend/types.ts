@@ -105,7 +105,8 @@ export interface TurnRequest extends UserMessage {
 }
 
 /**
- * Ends with a "complete" event, unless the turn was interrupted. Failures are events too: the stream does not throw.
+ * The events of one turn. The last event is "complete", unless the turn was interrupted. A failure is reported as an
+ * event, so the stream never throws.
  */
 export type AgentEventStream = AsyncGenerator<AgentEvent, void>;
 

@@ -80,7 +80,8 @@ describe('an agent', () => {
     ] as const) {
       expect(askedWith(model, `echo ${slug}`)?.headers).toMatchObject(headers);
     }
-    // A shell command cannot read the key of its own connection either.
+    // The results contain the output of the commands. No command could read a key, not even the key of its own
+    // connection.
     expect(JSON.stringify([first, second, fourth])).not.toContain('key-of-');
     expect(process.env.ANTHROPIC_API_KEY).toBe('key-of-environment');
     const read = await readTurn(createTestAgent().agent.chat('!tool Read {"file_path":"/proc/self/fd/3"}'));

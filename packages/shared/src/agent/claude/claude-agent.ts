@@ -166,7 +166,8 @@ export class ClaudeAgent extends BaseAgent {
         const isResult = message.type === 'result';
         if (isResult && turn.stopReason) break;
         const error = getResultError(message);
-        // A lost conversation is handled after the loop, because the SDK also throws this error.
+        // Skips the message about a lost conversation. The SDK also throws this error, and it is handled after the
+        // loop.
         if (error !== null && isConversationLost({ error, stderr: '' })) continue;
         if (message.session_id) this.conversation.keepId(message.session_id);
         if (isResult) {
@@ -202,12 +203,12 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   /**
-   * Prepares a second run of the message. Returns a note for the user, or null when a second run would fail in the same
-   * way.
+   * Prepares a second attempt to answer the message. Returns a note for the user, or null if a second attempt would
+   * fail in the same way.
    */
   #prepareRetry(turn: ClaudeTurn, end: Pick<FailedRun, 'error' | 'stderr'>): string | null {
     turn.isRetry = true;
-    // When the runtime cannot read something in the stored conversation, it ends at once without a message.
+    // If the runtime cannot read a part of the stored conversation, it ends at once without sending a message.
     const isUnreadable = this.conversation.id && !turn.isDelivered && reasonOf(end.error) === NO_ANSWER;
     if (isUnreadable || isConversationLost(end)) {
       this.recoverConversation();
@@ -224,7 +225,10 @@ export class ClaudeAgent extends BaseAgent {
     yield { type: 'complete', usage };
   }
 
-  /** Activates the source if the model has called a tool of an inactive source. Returns the event to report instead. */
+  /**
+   * If the event says that the model has called a tool of an inactive source, activates the source. Returns the event
+   * to report instead.
+   */
   async #activateSource(event: AgentEvent, turn: ClaudeTurn): Promise<AgentEvent> {
     if (event.type !== 'tool_result' || !event.isError || turn.stopReason || !this.onSourceActivationRequest) {
       return event;
@@ -234,7 +238,8 @@ export class ClaudeAgent extends BaseAgent {
     const { sourceSlug } = error;
     try {
       const isActive = await this.onSourceActivationRequest(sourceSlug);
-      if (turn.stopReason) return event; // after a stop, the message must not be sent again
+      // The event "source_activated" would send the message again, although the user has stopped the turn.
+      if (turn.stopReason) return event;
       if (isActive) return { type: 'source_activated', sourceSlug, originalMessage: turn.originalMessage };
       const result = `Source "${sourceSlug}" could not be activated. It may require authentication. Please check the source status in the sources panel.`;
       return { ...event, result };

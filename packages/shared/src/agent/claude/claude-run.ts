@@ -103,16 +103,17 @@ export class ClaudeRun {
   }
 
   /**
-   * Passes the external MCP servers to the runtime after its start, and then yields the message. Servers in the options
-   * would be on the runtime's command line, where every program can read their tokens, and the runtime would expand
-   * `${NAME}` in them from the environment.
+   * Passes the external MCP servers to the runtime after its start, and then yields the message. If the servers were in
+   * the options, they would be on the runtime's command line, where every program can read their tokens. The runtime
+   * would also replace `${NAME}` in them with variables of the environment.
    */
   async *#afterServers(
     servers: NonNullable<Options['mcpServers']>,
     message: SDKUserMessage,
     onSilentServer: RunRequest['onSilentServer'],
   ): AsyncGenerator<SDKUserMessage> {
-    await Promise.resolve(); // The SDK asks for the first message before the constructor has set `this.messages`.
+    // Waits, because the SDK asks for the first message before the constructor has set `this.messages`.
+    await Promise.resolve();
     try {
       // The runtime can return this result only after it has read the secret, because the result contains the account.
       await this.messages.initializationResult();
@@ -131,8 +132,8 @@ export class ClaudeRun {
   }
 
   /**
-   * Erases the file with the secret. The runtime keeps it open, so the runtime's tools and servers could read it
-   * through "/proc".
+   * Erases the content of the file with the secret. The runtime keeps the file open, so the runtime's tools and servers
+   * could otherwise read the secret through "/proc".
    */
   #eraseSecret(): void {
     const file = this.#secretFile;
@@ -153,7 +154,8 @@ export class ClaudeRun {
     this.#secretFile = file;
     child.once('close', () => this.#eraseSecret());
     if (!hasStreams(child)) throw new Error('Failed to spawn the agent runtime');
-    // The SDK may still write after the runtime has ended, and does not handle that error. The exit is reported anyway.
+    // The SDK may write to the runtime after it has ended. Without this listener, the error of that write would be an
+    // uncaught exception. The end of the runtime is reported in another way.
     child.stdin.on('error', () => {});
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       // After an interruption, the runtime logs each open question as an error, with many lines of its own source code.
@@ -163,7 +165,8 @@ export class ClaudeRun {
     this.#process = child;
     this.ended = new Promise((resolve) => {
       child.once('close', resolve);
-      // The streams may stay open, because a server that the runtime has started can still use them.
+      // Waits only one more second for "close", because a server that the runtime has started can keep the streams
+      // open.
       child.once('exit', () => setTimeout(resolve, 1000));
     });
     return child;
@@ -187,7 +190,7 @@ function handOver({ variable, fileVariable, value }: Secret): { env: Record<stri
   try {
     writeSync(file, value, 0);
   } catch (error) {
-    closeSync(file); // the disk may be full
+    closeSync(file); // the write has failed, for example because the disk is full
     throw error;
   }
   return { env: { [fileVariable]: '3' }, file };

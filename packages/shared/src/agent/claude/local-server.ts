@@ -2,8 +2,9 @@ import type { McpServerConfig } from '@zorva-agent/core';
 import { BLOCKED_ENV_VARS } from '../../mcp/child-environment.ts';
 
 /**
- * Starts a local server through a shell, which changes to the server's folder and removes the keys that the source does
- * not set. The runtime itself would start the server in the working folder, with all its own environment variables.
+ * Makes the runtime start a local server through a shell. The shell changes to the server's folder, and removes
+ * variables with keys that the source does not set itself. Without the shell, the server would start in the working
+ * folder, with all environment variables of the runtime.
  */
 export function startedAsTested(server: McpServerConfig): McpServerConfig {
   if (server.type !== 'stdio') return server;

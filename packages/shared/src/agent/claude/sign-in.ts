@@ -47,8 +47,8 @@ class ClaudeProcess {
 
   constructor({ home, env }: RuntimePlace) {
     this.#home = home;
-    // On macOS the runtime stores tokens in the keychain if it finds the program for that. With this PATH it finds
-    // none.
+    // On macOS the runtime stores tokens in the keychain if it finds the program for that. With this PATH it does not
+    // find the program, so it stores the tokens in `home`.
     this.#env = { ...env, PATH: home, CLAUDE_CONFIG_DIR: home };
   }
 
@@ -87,7 +87,8 @@ class ClaudeProcess {
         env: this.#env,
         cwd: this.#home,
         settingSources: [],
-        // The SDK would add all variables of the application again, including those with the user's other accounts.
+        // Starts the process here, because the SDK would add all variables of the application again, including those
+        // with the user's other accounts.
         spawnClaudeCodeProcess: ({ args }) => this.#start(args, this.#env),
       },
     });
@@ -101,7 +102,7 @@ class ClaudeProcess {
   #start(args: string[], env: NodeJS.ProcessEnv) {
     const child = spawn(process.execPath, args, { cwd: this.#home, env, windowsHide: true });
     this.#child = child;
-    child.stdin.on('error', () => {}); // the exit is reported below
+    child.stdin.on('error', () => {}); // ignores write errors, because the exit is reported below
     child.once('exit', () => this.#end.reject(connectionLost('Claude')));
     return child;
   }

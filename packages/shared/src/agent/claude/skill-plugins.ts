@@ -12,8 +12,8 @@ import { saveSkillNames } from '../interceptor/index.ts';
 const log = createLogger('claude');
 
 /**
- * Creates a manifest for the workspace's skills. Without one, the runtime names the plugin after the workspace's
- * folder, and refuses a name with a space.
+ * Creates a manifest for the plugin as which the runtime loads the workspace's skills. Without a manifest, the runtime
+ * would name the plugin after the workspace's folder, and refuse a name with a space.
  */
 export function nameWorkspacePlugin({ rootPath, name }: Workspace): void {
   try {

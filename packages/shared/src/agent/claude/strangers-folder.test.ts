@@ -38,7 +38,7 @@ test("in Explore, no program from a stranger's folder runs", async () => {
 
   const commands: [command: string, isRefused: boolean][] = [
     ['git status --short', false],
-    ['git -C docs status', false], // git itself refuses
+    ['git -C docs status', false], // our check allows this command, and git itself refuses it
     ['git --git-dir=docs status', true],
     ['git -C docs --bare status', true],
     ['python -m json.tool', true],

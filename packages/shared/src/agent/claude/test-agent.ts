@@ -90,7 +90,10 @@ export function findProcessesOf(folder: string): string[] {
   });
 }
 
-/** Returns the conversation as the model gets it with the given message: the last text of each message. */
+/**
+ * Returns the conversation that the model has received with the given message. Contains only the last text of each
+ * message.
+ */
 export function historyAt(provider: FakeProvider, userText: string): string[] {
   const request = provider.requests.findLast(({ turn }) => turn?.userText.includes(userText));
   const block = z.object({ text: z.string().optional(), type: z.string() });

@@ -1,6 +1,6 @@
 /**
- * Returns the id of a conversation that ends before the given message, or null when nothing came before it. `dir` is
- * the folder in which the runtime works.
+ * Returns the id of a conversation without the given message and those after it, which is usually a copy. Returns null
+ * if nothing came before the message. `dir` is the folder in which the runtime works.
  */
 export async function withoutMessage(conversationId: string, messageId: string, dir: string): Promise<string | null> {
   const { forkSession, getSessionMessages } = await import('@anthropic-ai/claude-agent-sdk');

@@ -64,7 +64,7 @@ export async function findChatGptLogin(connectionSlug: string, refusedToken?: st
 }
 
 export function readAccountId(idToken: string): string | undefined {
-  // Without an account id, the token cannot be used and the user must sign in again.
+  // Returns undefined if the token has no account id. Such a token cannot be used, so the user must sign in again.
   return claimsSchema.safeParse(readClaims(idToken)).data?.[ACCOUNT_CLAIM].chatgpt_account_id;
 }
 

@@ -45,7 +45,7 @@ export class AppServerClient {
     this.#options = options;
     const child = spawn(program, ['app-server'], { cwd, env: { ...env, FORCE_COLOR: '0' }, windowsHide: true });
     this.#child = child;
-    child.stdin.on('error', () => {}); // the exit is reported below
+    child.stdin.on('error', () => {}); // ignores write errors, because the exit is reported below
     child.stderr.resume();
     readLines(child.stdout, (line) => this.#read(line));
     this.ended = new Promise((resolve) => {

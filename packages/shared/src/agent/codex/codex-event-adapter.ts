@@ -22,7 +22,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
   readonly #findCall: (id: string) => ToolCall | undefined;
   readonly #completed = new Set<string>();
   #planCount = 0;
-  /** A text that may be the turn's answer. Some models do not say whether it is. */
+  /** A text of the model that is held back, because the model has not said whether the text is the turn's answer. */
   #unsettledText: TextComplete | undefined;
 
   /** `findCall` returns a call as the model made it. Codex itself reports "bash -lc ls" for the command "ls". */
@@ -58,7 +58,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
       case 'turn/plan/updated':
         return this.#showPlan(notice);
       case 'thread/tokenUsage/updated': {
-        // `inputTokens` includes the cached tokens.
+        // Codex's `inputTokens` already includes the cached tokens, so they are not added.
         const { last, modelContextWindow } = notice.tokenUsage;
         const { inputTokens, outputTokens, cachedInputTokens: cacheReadTokens } = last;
         const contextWindow = modelContextWindow ?? undefined;

@@ -65,7 +65,8 @@ export class CodexGate {
   async answerHook(body: unknown): Promise<Verdict> {
     const { session_id, agent_id, tool_use_id: id, tool_name, tool_input } = hookSchema.parse(body);
     const threadId = agent_id ?? session_id;
-    this.#passed.delete(keyOf(threadId, id)); // the provider chooses the ids and may repeat one
+    // Forgets an earlier call with the same id, because the provider chooses the ids and may repeat one.
+    this.#passed.delete(keyOf(threadId, id));
     let call = toToolCall(tool_name, tool_input);
     let verdict: Verdict;
     try {
@@ -190,13 +191,13 @@ export class CodexGate {
   }
 }
 
-/** Codex reports every shell as "Bash", but runs the user's login shell. */
+/** Whether Codex runs commands in PowerShell. Codex uses the user's login shell, but reports every shell as "Bash". */
 function usesPowerShell(): boolean {
   if (process.platform === 'win32') return true;
   try {
     return /pwsh|powershell/i.test(userInfo().shell ?? '');
   } catch {
-    return false; // without an entry in the user database, the user has no PowerShell
+    return false; // the user database has no entry for this user, and so names no login shell
   }
 }
 

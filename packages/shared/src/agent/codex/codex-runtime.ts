@@ -31,8 +31,8 @@ interface CodexTurn {
   id: Deferred<string>;
   end: Deferred;
   /**
-   * Resolves when the latest tool result is stored in the conversation. Codex reports a result before it stores it, and
-   * reports the token count afterwards.
+   * Resolves when the latest tool result is stored in the conversation. Codex reports a result before it stores it. The
+   * next report of the token count shows that the result is stored.
    */
   resultStored?: Deferred;
   /**
@@ -165,7 +165,7 @@ export class CodexRuntime implements Runtime {
         shortName: displayName.replace(/^GPT-[\d.]+ /, ''),
         description,
         provider: 'openai',
-        contextWindow: 128_000, // the list does not contain it
+        contextWindow: 128_000, // an assumed size, because Codex's list does not contain the real one
         supportsThinking: supportedReasoningEfforts.length > 0,
         isDefault,
       }),

@@ -76,7 +76,7 @@ export function toFailure({ message: said, codexErrorInfo: info }: TurnError): E
   if (code) return explain(explainCode(code, OWN_EXPLANATIONS));
 
   const told = typeof info === 'object' && info ? Object.values(info)[0]?.httpStatusCode : undefined;
-  // For a response with status 400, Codex reports only the body.
+  // If Codex reports only the body of a response, the status was 400.
   const status = told ?? (message === said ? Number(/\bstatus:? (\d{3})\b/.exec(said)?.[1]) : 400);
   // The address is removed from the message, because words in the address could lead to a wrong explanation.
   if (status >= 400)

@@ -13,7 +13,7 @@ import { hookListSchema } from './protocol.ts';
 /** Used instead of Node if it exists, because it starts much faster. */
 const CURL = '/usr/bin/curl';
 
-/** The token is not in curl's arguments, because every user of the machine can read those. */
+/** curl reads the token from an open file, because every user of the machine can read curl's arguments. */
 const CURL_HOOK = `${CURL} -q -sS --fail --noproxy '*' --config /dev/fd/3 --data-binary @- "$ZORVA_GATE_URL" 3<<END || exit 2
 header = "authorization: Bearer $ZORVA_GATE_TOKEN"
 END

@@ -27,7 +27,7 @@ export const codexSignIn: RuntimeSignIn = {
   signIn({ open }, signal) {
     const work = async (server: SignInServer) => {
       const authUrl = await server.beginSignIn();
-      // If the sign-in is cancelled, it must not wait until the browser has opened.
+      // Stops waiting for the browser to open if the sign-in is cancelled in the meantime.
       await Promise.race([open(authUrl), server.completed]);
       const { success, error } = await server.completed;
       if (!success) throw new Error(error ?? 'Codex does not say why');

@@ -83,7 +83,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
         return this.#endTask(id, event.type === 'subagent.failed');
       }
       case 'assistant.usage': {
-        // `inputTokens` includes the cached tokens.
+        // The runtime's `inputTokens` already includes the cached tokens, so they are not added.
         const { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens, parentToolCallId } = event.data;
         if (!inputTokens || parentToolCallId) return [];
         const usage = { inputTokens, outputTokens, cacheReadTokens, cacheCreationTokens: cacheWriteTokens };
@@ -146,7 +146,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     }
     if (!taskId || toolName !== 'Task') return [];
     this.#background.set(taskId, toolUseId);
-    // Identified by the call's id, because the model chooses the task's id and may repeat it.
+    // The call's id is used as the task's id, because the model chooses the task's own id and may repeat it.
     return [{ type: 'task_backgrounded', taskId: toolUseId, ...common }];
   }
 

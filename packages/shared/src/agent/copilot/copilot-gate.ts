@@ -42,14 +42,15 @@ export function createGate(
   const running = new Map<string, string>();
 
   /**
-   * Translates a call from the hook's input. An MCP tool has the name "<server>-<tool>" there. Both parts can contain
-   * hyphens, so the runtime's list of tools is needed to separate them.
+   * Translates a call from the hook's input. In that input, an MCP tool has the name "<server>-<tool>". Both parts can
+   * contain hyphens, so the runtime's list of tools is needed to separate them.
    */
   async function translate({ toolName, toolArgs }: CopilotCall, cwd: string): Promise<ToolCall> {
     const list = toolName.includes('-') ? await getSession()?.rpc.tools.getCurrentMetadata() : undefined;
     const { mcpServerName, mcpToolName } = list?.tools?.find(({ name }) => name === toolName) ?? {};
     const call = translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }, cwd);
-    // The permission check must know which shell runs the command. Only the pages use one name for all shells.
+    // `translateCall` uses the name "Bash" for all shells, as the pages do. The permission check must know the real
+    // shell.
     return toolName === 'powershell' ? { ...call, name: 'PowerShell' } : call;
   }
 

@@ -25,7 +25,7 @@ function startRuntime(place: RuntimePlace) {
     },
     async kill() {
       life.reject(connectionLost('Copilot'));
-      // The SDK starts the process after a delay. Before that, there is nothing to stop.
+      // Waits for the start, because the SDK starts the process after a delay. Before that, there is nothing to stop.
       const client = await started.catch(() => undefined);
       await client?.forceStop();
     },

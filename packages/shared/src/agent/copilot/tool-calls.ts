@@ -83,6 +83,6 @@ function parseCopilotToolArgs(toolArgs: unknown): ToolCall['input'] {
   try {
     return argumentsSchema.parse(typeof toolArgs === 'string' ? JSON.parse(toolArgs) : toolArgs);
   } catch {
-    return {}; // plain text, such as a patch
+    return {}; // not JSON, but for example the text of a patch
   }
 }

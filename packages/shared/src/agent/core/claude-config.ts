@@ -39,7 +39,7 @@ async function repairConfig(home: string): Promise<void> {
   if (!isJson(readFileSync(file, 'utf8'))) await sleep(200);
   const text = readFileSync(file, 'utf8');
   if (isJson(text)) {
-    // The runtime treats a file with a byte-order mark as damaged.
+    // Removes a byte-order mark, because the runtime would treat the file as damaged.
     if (text !== stripBom(text)) atomicWriteFileSync(file, stripBom(text));
     return;
   }
@@ -49,8 +49,8 @@ async function repairConfig(home: string): Promise<void> {
 }
 
 /**
- * Copies the damaged file and its backups, because the user's command-line tool soon overwrites the backups with copies
- * of the new file.
+ * Copies the damaged file and its backups to a folder of the application, so that the user can restore the settings.
+ * The user's command-line tool soon replaces its own backups with copies of the new file.
  */
 function saveCopies(home: string): string {
   const folder = join(ensureLegacyConfigDir(), 'claude-config-saved', String(Date.now()));

@@ -24,7 +24,7 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
   return {
     executable: findBun(),
     executableArgs: [
-      // Names empty files, because bun would otherwise read the project's own ones.
+      // These options name an empty file, because bun would otherwise read ".env" and "bunfig.toml" in the project.
       `--env-file=${nothing}`,
       `--config=${nothing}`,
       `--tsconfig-override=${nothing}`, // the project's `paths` could replace the runtime's own modules
@@ -36,10 +36,10 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
       ...process.env,
       ...envOverrides,
       ...safeGitEnvironment(),
-      // With tool search, the model does not see most tools until it searches for them.
+      // Turns off tool search, because the model would not see most tools until it searches for them.
       ENABLE_TOOL_SEARCH: 'false',
-      // The runtime's own memory is kept per folder. The model gets the user's preferences instead, which apply
-      // everywhere.
+      // Turns off the runtime's own memory, which is separate for each folder. The model gets the user's preferences
+      // instead, which apply everywhere.
       CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1',
       // Turns off the built-in skill for repeated work, because the tools that it needs are not offered.
       CLAUDE_CODE_DISABLE_CRON: '1',

@@ -50,7 +50,7 @@ function objectToWrite(call: ToolCall, file: string, workspaceRoot: string): str
   const before = readText(file);
   const after = applyCall(call, before);
   if (after === null) return `Cannot check this change to ${displayFile}. Use Write with the whole \`content\`.`;
-  // If the old text of the edit is not in the file, the tool itself reports that.
+  // An edit whose old text is not in the file changes nothing. The tool itself reports that.
   if (call.name !== 'Write' && after === before) return null;
 
   const result = validateConfigFileContent(configFile, after);
@@ -93,8 +93,8 @@ function readText(file: string): string {
 }
 
 /**
- * Also checks where links lead: a link can point to a configuration file, and a skill's folder can be a link to a
- * folder outside the workspace.
+ * Also follows links, because a link can point to a configuration file, and a skill's folder can be a link to a folder
+ * outside the workspace.
  */
 function findConfigFile(file: string, workspaceRoot: string): ConfigFileDetection | null {
   const leadingTo = (path: string) => followLinks(path) ?? path;

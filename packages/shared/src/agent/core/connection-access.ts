@@ -58,7 +58,7 @@ export async function findConnectionAccess(slug = getDefaultLlmConnection()): Pr
   const connection = getLlmConnection(slug ?? '');
   if (!connection) throw new CredentialsMissingError(NO_CONNECTION);
   const baseUrl = connection.baseUrl || undefined;
-  // The runtime inherits this process's environment, with the credentials in it.
+  // Adds no credentials, because the runtime inherits them with the environment of this process.
   if (connection.authType === 'environment') return { env: baseUrl ? { ANTHROPIC_BASE_URL: baseUrl } : {} };
   const secret = await findSecret(connection);
   // Without a secret, the runtime would look for another account on this machine.

@@ -5,7 +5,8 @@
 const SETTINGS = {
   // Makes git ignore a second repository that a clone can contain among its ordinary files.
   'safe.bareRepository': 'explicit',
-  // Keeps git from starting the file monitor that a repository names. The monitor only makes git faster.
+  // Keeps git from starting the file monitor, which can be any program that a repository names. Git also works without
+  // it, but more slowly.
   'core.fsmonitor': 'false',
 };
 

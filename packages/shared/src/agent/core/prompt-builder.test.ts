@@ -35,7 +35,7 @@ test('the paragraphs before a message', () => {
     "<working_directory>/w/sessions/s1</working_directory>\n\n<working_directory_context>\nThis is the session's own folder",
   );
 
-  // The builder must notice when the owner changes its record.
+  // The builder must notice that its configuration has a new session record.
   config.session = { id: 's1', workingDirectory: '/code' };
   expect(directory('/code')).toMatch(
     /<working_directory_context>The user explicitly .+ session\.<\/working_directory_context>$/,

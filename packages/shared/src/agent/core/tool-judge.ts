@@ -44,8 +44,8 @@ export class ToolJudge {
   }
 
   /**
-   * Every tool call passes here before it runs. May wait for the user, whose answer comes through `answer` with the
-   * request id.
+   * Decides whether a tool call may run. Every call must pass this check before it runs. If the user must decide, this
+   * waits until `answer` is called with the request id.
    */
   async judge(
     requestId: string,

@@ -4,7 +4,7 @@ import { getCredentialManager } from '../../credentials/index.ts';
 import { ANTHROPIC_URL } from '../interceptor/index.ts';
 import { NO_PERMISSION } from './definitions.ts';
 
-/** A line for the user, and the problem if one was found. */
+/** `detail` is a line for the user. `problem` is absent if the check has found none. */
 export interface DiagnosticCheckResult {
   detail: string;
   problem?: Pick<TypedError, 'code' | 'title' | 'message'>;
@@ -19,7 +19,8 @@ const TIME_LIMIT_MS = 4000;
 export async function checkConnection(slug = getDefaultLlmConnection()): Promise<DiagnosticCheckResult> {
   const connection = getLlmConnection(slug ?? '');
   const hasApi = connection && hasAnthropicApi(connection.providerType);
-  // The runtime uses the proxy but this process does not, so the result would mean nothing.
+  // Does not check a connection if there is a proxy. Only the runtime uses the proxy, so a check by this process would
+  // say nothing about the runtime's connection.
   const hasProxy = Object.entries(process.env).some(([name, value]) => /^https?_proxy$/i.test(name) && value);
   if (!hasApi || hasProxy) return { detail: '? Connection: Not checked' };
 

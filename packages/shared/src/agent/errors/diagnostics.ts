@@ -15,7 +15,7 @@ export interface FailedRun {
   stderr: string;
   /** The folder in which the runtime was started. */
   cwd: string;
-  /** The latest failed response in the same run. */
+  /** The latest failed response of the model's provider in the same run. */
   apiError: LastApiError | null;
   /** The session's connection. Absent means the default one. */
   connectionSlug?: string;
@@ -65,7 +65,7 @@ function findRefusal(apiError: LastApiError | null): Finding | undefined {
 
 function findLocalCause(run: FailedRun, text: string): Finding | undefined {
   const code = 'unknown_error';
-  // In this case the SDK wrongly reports that the program is missing.
+  // If the session's folder is missing, the SDK wrongly reports that the program is missing.
   if (!existsSync(run.cwd))
     return { code, title: 'フォルダがありません', message: `このセッションのフォルダは存在しません: ${run.cwd}` };
   if (/executable not found|Failed to spawn|^error: (Module|preload) not found/m.test(`${text}\n${run.stderr}`))

@@ -23,7 +23,7 @@ export async function stripMetadataFromResponse(
 
 function withBody({ status, statusText, headers: oldHeaders }: Response, body: ReadableStream | string): Response {
   const headers = new Headers(oldHeaders);
-  // Both headers describe the original body.
+  // These headers describe the original body, and not the changed one.
   headers.delete('content-length');
   headers.delete('content-encoding');
   return new Response(body, { status, statusText, headers });

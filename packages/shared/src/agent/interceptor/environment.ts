@@ -1,6 +1,6 @@
 import type { InterceptedRun } from './intercept.ts';
 
-/** The default address for requests. */
+/** The runtime sends its requests to this address unless its environment names another one. */
 export const ANTHROPIC_URL = 'https://api.anthropic.com';
 
 /**
@@ -15,7 +15,7 @@ export function interceptorEnv(run: { runId: string; sessionDir?: string }): Rec
 /** Reads the variables that `interceptorEnv` returns. Called in the runtime's process. */
 export function runOf(env: NodeJS.ProcessEnv): InterceptedRun {
   return {
-    // Read for each request, because the runtime can change the address according to its own settings.
+    // The address is read for each request, because the runtime can change it according to its own settings.
     get baseUrl() {
       return env.ANTHROPIC_BASE_URL?.trim() || ANTHROPIC_URL;
     },

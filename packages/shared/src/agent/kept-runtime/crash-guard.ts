@@ -6,8 +6,9 @@ const log = createLogger('agent');
 
 /**
  * Ends the model's detached commands when the application crashes. The runtime and its tool servers end by themselves.
- * A shell waits until the pipe from this process closes. It is then replaced by a program that ends all processes with
- * the runtime's mark. The shell has this mark too, so it also ends when the runtime is ended.
+ * `mark` is an environment variable that all processes of the runtime have. A shell waits until the pipe from this
+ * process closes. It is then replaced by a program that ends all processes with the mark. The shell has the mark too,
+ * so it also ends together with the runtime.
  */
 export function guardAgainstCrash(mark: Record<string, string>): void {
   if (process.platform === 'win32') return; // on Windows, processes cannot be found by their mark

@@ -4,12 +4,11 @@ import { withoutSecrets } from '../../utils/index.ts';
 import { RETRY } from '../errors/definitions.ts';
 import { codeOfAnswer, ERROR_DEFINITIONS, parseError } from '../errors/index.ts';
 
-/** Explanations that replace the common ones, because some of those name another provider. */
+/** The explanations of one runtime. They replace common explanations that name another provider. */
 export type OwnExplanations = Partial<Record<ErrorCode, Explanation>>;
 
 export type Explanation = Pick<TypedError, 'code' | 'title' | 'message' | 'retryDelayMs'>;
 
-/** An error with an explanation for the user. */
 export class ExplainedError extends Error {
   readonly explanation: Explanation;
 
@@ -23,7 +22,7 @@ export function signInRequired(message: string): Explanation {
   return { code: 'invalid_credentials', title: 'Authentication Required', message };
 }
 
-/** For a process that ended while a request was waiting for it. The user sees this text unchanged. */
+/** Returns the error for a request whose process has ended. The user sees its text unchanged. */
 export function connectionLost(runtimeName: string): ExplainedError {
   const message = `Connection to ${runtimeName} lost`;
   return new ExplainedError({ code: 'unknown_error', title: 'Error', message });

@@ -74,8 +74,8 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     turn.stopReason = reason;
     turn.stop.abort();
     const interrupted = turn.runtime && within(INTERRUPT_LIMIT_MS, 'no answer', turn.runtime.interrupt());
-    this.toolJudge.refuseQuestions(); // the interrupt waits for these questions
-    // The interrupt does not end detached processes, so the whole runtime ends afterwards.
+    this.toolJudge.refuseQuestions(); // the interrupt would otherwise wait for the answers
+    // Ends the whole runtime after the interrupt, because the interrupt does not end detached processes.
     turn.stopped = Promise.resolve(interrupted)
       .catch((error: unknown) => log.debug(`${this.#kind.name}: Failed to interrupt turn: ${reasonOf(error)}`))
       .then(() => this.#keeper.end());
@@ -114,7 +114,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     try {
       yield* events.drain();
     } finally {
-      // The turn is still set if the caller has stopped reading before its end.
+      // If the caller has stopped reading before the end of the turn, the turn is still running and must be stopped.
       if (this.#turn === turn) await this.abort('internal_error');
     }
   }
@@ -184,7 +184,8 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     const isMini = this.isMiniAgent();
     const servers = this.listMcpServers();
     const access = await this.#kind.findAccess(this.config.connectionSlug ?? '').catch(async (error: unknown) => {
-      await this.#keeper.end(); // the runtime still has the credentials that the user has removed
+      // The user has removed the credentials, but the running process still has them, so it is ended.
+      await this.#keeper.end();
       throw error;
     });
     return {
@@ -236,7 +237,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     const requestId = `perm-${randomUUID()}`;
     try {
       await turn?.followUp;
-      // The bridge program reads the source's token but cannot renew it.
+      // Renews the token of an API source here, because the program that sends the request can only read it.
       await refreshOAuthTokensIfNeeded(
         this.getAllSources().filter(({ config }) => config.type === 'api' && findToolSource(name, [config.slug])),
       );
@@ -251,7 +252,8 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   }
 
   async #ask(query: LlmQuery, signal?: AbortSignal): Promise<{ text: string; model: string }> {
-    // Codex has no Claude models, so the small model replaces them. Copilot offers models of several providers.
+    // Codex has no Claude models, so the small model is used instead. Copilot may have the model, because it offers
+    // models of several providers.
     const isForeign = this.#kind.provider === 'openai' && getModelProvider(query.model ?? '') === 'anthropic';
     const model = this.#resolveModel((!isForeign && query.model) || this.config.miniModel || this.getModel());
     const ending = AbortSignal.any([this.#life.signal, ...(signal ? [signal] : [])]);

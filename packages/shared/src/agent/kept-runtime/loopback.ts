@@ -5,7 +5,7 @@ import { json } from 'node:stream/consumers';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { toJson } from '../../utils/index.ts';
 
-/** The signal is aborted when the program that sent the request has ended. */
+/** Answers one kind of request. The signal is aborted when the program that sent the request has ended. */
 type Route = (body: unknown, signal: AbortSignal) => Promise<unknown>;
 
 /**

@@ -51,7 +51,8 @@ export function readChangedFiles(report: string): ChangedFile[] {
     const [, before, after = '', rest = ''] = /\n--- a(.*)\n\+\+\+ b(.*)\n([^]*)/.exec(section) ?? [];
     if (before === undefined) return [];
     const hunks = rest.replace(/(?<!\n)\n+$/, '');
-    // Copilot reports an empty line after the last line break.
+    // Removes the header, and the mark at the start of each line. The text then ends with a line break, because Copilot
+    // reports an additional empty line at the end of a file.
     const text = hunks.replace(/^@@ .*\n/, '').replace(/^./gm, '');
     if (before === NO_FILE) return [{ kind: 'added', path: after, diff: diffOfWhole('+', text) }];
     if (after === NO_FILE) return [{ kind: 'deleted', path: before, diff: diffOfWhole('-', text) }];

@@ -5,7 +5,8 @@ import { createLogger, isProcessRunning } from '../../utils/index.ts';
 
 const log = createLogger('agent');
 
-// Temporary folders for runtimes whose files must not be kept. The name contains the id of the application's process.
+// Temporary folders for runtimes whose files must not be kept. The name contains the id of the application's process,
+// so that the folders of a killed application can be found.
 
 const NAME = /^tolvan-runtime-(\d+)-/;
 

@@ -128,8 +128,8 @@ export class RuntimeKeeper<Access> {
       judge: (call, where = cwd) => judge(call, where),
       shorten,
       onSilentServer(name) {
-        // Also removes the server from the stored settings. The next turn's settings will not contain it, and the
-        // runtime is restarted whenever the settings differ.
+        // Also removes the server from the stored settings, because the settings of the next turn will not contain it.
+        // If the two differed, the runtime would be restarted.
         const { [name]: _, ...servers } = tools.servers;
         tools.servers = servers;
         kept.settings = JSON.stringify(settings);

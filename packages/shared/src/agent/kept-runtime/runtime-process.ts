@@ -36,7 +36,8 @@ export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
    * for.
    */
   hasRunningCommands(): boolean {
-    // On Windows such processes cannot be found. The result `true` keeps a development server running.
+    // On Windows, these processes cannot be found, so the result is always `true`. Otherwise a development server would
+    // be ended together with the idle runtime.
     if (process.platform === 'win32') return true;
     return this.#findCommands().length > 0;
   }

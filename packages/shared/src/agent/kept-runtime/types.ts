@@ -61,8 +61,8 @@ export interface Conversation {
   systemPrompt: string;
   servers: Record<string, McpServerConfig>;
   /**
-   * Decides whether a call may run. Never rejects. `cwd` is needed only if the call runs in another folder than the
-   * runtime.
+   * Decides whether a call may run. Never rejects. `cwd` is the folder in which the call runs. If it is absent, the
+   * call runs in the runtime's folder.
    */
   judge(call: ToolCall, cwd?: string): Promise<Verdict>;
   /**

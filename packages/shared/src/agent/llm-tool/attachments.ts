@@ -119,7 +119,7 @@ function statRegularFile(path: string, name: string): Stats {
   }
   if (file.isDirectory())
     throw new Error(`"${name}" is a directory, not a file. Use Glob to find files in directories.`);
-  // Reading a pipe or a device may never end.
+  // Refuses pipes and devices, because reading them may never end.
   if (!file.isFile()) throw new Error(`"${name}" is not a regular file.`);
   return file;
 }

@@ -51,8 +51,9 @@ function chooseModel(name: string | undefined, { models, smallModel, sender }: L
   if (!name) return smallModel;
   const found = findModel(name, models);
   if (found) return found;
-  // Codex and Copilot support more models than the connection lists, so they also get names that are not in the list.
-  // Only Claude models, which the tool's description suggests, are replaced by the small model.
+  // Codex and Copilot support more models than the connection lists, so any other name is passed on to them. Only the
+  // names of Claude models are replaced by the small model, because the model may have taken them from the tool's
+  // description.
   if (sender.kind === 'backend' && sender.backendName !== 'Claude') {
     const isForeign = findModel(
       name,

@@ -61,7 +61,7 @@ export async function askMessagesApi(call: PreparedCall, access: ApiAccess, sign
   const client = new Anthropic({ apiKey: access.apiKey, authToken: null, baseURL: access.baseUrl ?? null });
   let message: Message;
   try {
-    // Streamed, because the client refuses to wait for a long answer otherwise.
+    // Streams the answer, because the client would otherwise refuse to wait for a long one.
     message = await client.messages.stream(buildRequest(call), { signal }).finalMessage();
   } catch (cause) {
     const reason = withoutSecrets(reasonOf(cause).replaceAll(access.apiKey, '[REDACTED]'));

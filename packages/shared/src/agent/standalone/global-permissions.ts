@@ -7,7 +7,10 @@ type PermissionHandler = (request: BasePermissionRequest) => void;
 
 let handler: PermissionHandler | null = null;
 const waiting = new Map<string, (isAllowed: boolean) => void>();
-/** All request ids so far. Two questions can come in the same millisecond, and must not share an answer. */
+/**
+ * All request ids so far. An id contains the time in milliseconds, so two questions could otherwise get the same id and
+ * share an answer.
+ */
 const askedIds = new Set<string>();
 
 /**

@@ -16,7 +16,7 @@ const NUMBERING_COMMAND = /^(?:nl|cat -\w*n\w*) /;
 /** The shared part of the runtimes' adapters. An adapter turns the messages of one runtime's turn into events. */
 export abstract class BaseEventAdapter {
   protected currentTurnId: string | undefined;
-  /** The turn's tool calls by their ids, each as in its latest event. */
+  /** The turn's tool calls, by their ids. If several events report the same call, the latest one is kept. */
   protected readonly toolCalls = new Map<string, ToolStart>();
   protected readonly log: ScopedLogger;
   readonly #commandOutput = new Map<string, string>();
@@ -64,7 +64,10 @@ export abstract class BaseEventAdapter {
     return this.createToolStart({ ...call, toolName: 'Read', input });
   }
 
-  /** Describes the result of a "Read" that returns a file's lines unchanged. They start at the call's offset. */
+  /**
+   * Describes the result of a "Read" whose text is an unchanged part of a file. The part begins at the line `offset` of
+   * the call's input.
+   */
   protected describeLines(toolUseId: string, text: string): Pick<ToolResult, 'result' | 'fileResult'> {
     const { offset, _command: command } = this.toolCalls.get(toolUseId)?.input ?? {};
     const numbered = NUMBERING_COMMAND.test(textOf(command)) ? readNumberedLines(text) : undefined;

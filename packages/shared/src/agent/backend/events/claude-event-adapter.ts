@@ -29,7 +29,7 @@ interface Task {
 
 /**
  * Turns the messages of one query into events. Create a new adapter for each query. A failure in the messages becomes a
- * "typed_error" and a "complete" event; the SDK may also throw the same failure afterwards.
+ * "typed_error" and a "complete" event. The SDK may also throw the same failure afterwards.
  */
 export class ClaudeEventAdapter extends BaseEventAdapter {
   readonly #options: ClaudeEventAdapterOptions;
@@ -38,8 +38,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   readonly #tasks = new Map<string, Task>();
   #context: Omit<TurnUsage, 'outputTokens'> | undefined;
   /**
-   * Output tokens of the finished model calls. Counted here because an assistant message contains only the count at its
-   * start.
+   * The output tokens of the finished model calls. They are counted here, because an assistant message contains only
+   * the count from the beginning of the answer.
    */
   #outputTokens = 0;
   /**
@@ -106,11 +106,11 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     }
   }
 
-  /** Handles one text block or tool call. The runtime sends a message of its own for each block of an answer. */
+  /** Handles one text block or tool call, because the runtime sends each block of an answer as a separate message. */
   #adaptAssistant({ message, error: code, parent_tool_use_id: parent }: SDKAssistantMessage): AgentEvent[] {
     const { content, usage } = message;
     if (parent) {
-      // The text of a sub-agent arrives as the result of its call.
+      // Ignores the text of a sub-agent here, because it arrives again as the result of the sub-agent's call.
       return content.flatMap((block) => (block.type === 'tool_use' ? this.#startTool(block, parent) : []));
     }
     if (code) {

@@ -4,7 +4,7 @@ import { readWord } from '../../commands/words.ts';
 /** A shell command that only prints a file or some of its lines. */
 export interface ReadCommandInfo {
   filePath: string;
-  /** Counted from 1. */
+  /** The first line of a file has the number 1. */
   startLine?: number;
   endLine?: number;
   originalCommand: string;
