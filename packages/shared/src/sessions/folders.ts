@@ -6,7 +6,7 @@ import { ensureFolder, shortHash } from '../utils/index.ts';
 import { getWorkspaceSessionsPath } from '../workspaces/index.ts';
 import { sanitizeSessionId } from './ids.ts';
 
-// These functions do not check the id: an empty id or ".." returns a folder above the session's. Call
+// These functions do not check the id. An empty id or ".." would lead to a folder above the session's folder. Call
 // `validateSessionId` before you write or delete with an id from outside.
 
 export const SESSION_FILE = 'session.jsonl';

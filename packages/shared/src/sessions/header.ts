@@ -14,7 +14,7 @@ import { permissionMode, thinkingLevel } from '../validation/index.ts';
 // The header is the first line of a session file. It contains everything that the session list shows, so that the list
 // never has to read a conversation.
 
-/** A header as it is stored: paths begin with "~", and old files have the status in `todoState`. */
+/** A header as it is in the file. Its paths begin with "~", and old files have the status in `todoState`. */
 export interface StoredHeader extends SessionHeader {
   todoState?: string;
 }

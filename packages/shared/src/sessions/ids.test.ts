@@ -4,8 +4,8 @@ import { generateUniqueSessionId, validateSessionId } from './ids.ts';
 afterEach(() => vi.unstubAllEnvs());
 
 /**
- * A set of ids in use: all except those that match `free`. A list of ids is not possible, because their words are
- * random.
+ * Stands for the ids in use. It contains every id except those that match `free`. A list of ids is not possible,
+ * because their words are random.
  */
 class AllBut extends Set<string> {
   readonly #free: RegExp;

@@ -18,7 +18,10 @@ export function getKnownFile(workspaceRoot: string, sessionId: string): KnownFil
   return knownFiles.get(getSessionFilePath(workspaceRoot, sessionId));
 }
 
-/** Stores the file's present state. Call this only if the running session contains everything that is in the file. */
+/**
+ * Stores the file's present state. Call this only if the running session contains everything that is in the file,
+ * because the session's next save would delete the rest.
+ */
 export function rememberFile(workspaceRoot: string, sessionId: string, known: KnownFile): void {
   knownFiles.set(getSessionFilePath(workspaceRoot, sessionId), known);
 }

@@ -133,8 +133,8 @@ test('An id that is not a folder name is refused', async () => {
   expect(readdirSync(workspace)).toEqual([]);
 });
 
-// This program writes three sessions again and again, until it ends at a random moment. Each version has its number as
-// its name. The program prints the number that must be on the disk.
+// This program writes three sessions again and again, until it ends at a random moment. Each version of a session has
+// its number as the session's name. The program prints the number of the version that must be on the disk.
 const program = `
 import { pbkdf2 } from 'node:crypto';
 import { writeSync } from 'node:fs';

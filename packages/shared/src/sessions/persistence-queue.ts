@@ -13,13 +13,14 @@ import { assertReadWhole, formatSessionFile, loadSession } from './session-file.
 const log = createLogger('sessions');
 
 /**
- * The delay before a change is written. Together with the write itself, a change is on the disk within half a second,
- * so a killed process loses no more than that.
+ * The delay before a change is written. The delay and the write together take less than half a second, so a killed
+ * process loses no more than that.
  */
 const DELAY_MS = 400;
 /**
- * After a write, a session rests for this multiple of the time that the process needed to prepare the file's content.
- * So writing takes at most a tenth of the process's time, even for a very long conversation.
+ * The queue waits after a write before it writes the same session again. The wait is this many times as long as
+ * preparing the file's content took. So writing takes at most a tenth of the process's time, even for a very long
+ * conversation.
  */
 const REST_FACTOR = 20;
 const RETRY_MS = 5000;
@@ -46,7 +47,7 @@ export class SessionPersistenceQueue {
   readonly #unsaved = new Map<string, StoredSession>();
   /** The timers of the sessions that wait to be written, by the session's folder. */
   readonly #timers = new Map<string, { timer: NodeJS.Timeout; due: number }>();
-  /** The time until which a session rests after a write, by the session's folder. `flush` ignores it. */
+  /** The earliest time of each session's next write, by the session's folder. `flush` ignores it. */
   readonly #restsUntil = new Map<string, number>();
   readonly #writes = new Map<string, Promise<void>>();
   readonly #failed = new WeakSet<StoredSession>();
@@ -87,7 +88,7 @@ export class SessionPersistenceQueue {
     }
   }
 
-  /** For the exit handler of the process: writes all sessions synchronously. */
+  /** Writes all sessions synchronously. Called by the exit handler of the process. */
   flushAllSync(): void {
     for (const session of this.#unsaved.values()) {
       try {
@@ -150,7 +151,8 @@ export class SessionPersistenceQueue {
       if (this.#unsaved.has(folder) && !this.#timers.has(folder)) this.#flushAfter(RETRY_MS, folder);
       if (!this.#failed.has(session)) this.onFailure?.(session.id, error);
       this.#failed.add(session);
-      if (this.#unsaved.has(folder)) throw error; // otherwise the session has been deleted
+      // A session that is no longer in the queue was deleted, so its error does not matter.
+      if (this.#unsaved.has(folder)) throw error;
     } finally {
       this.#writes.delete(folder);
     }

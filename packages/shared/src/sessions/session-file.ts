@@ -39,8 +39,8 @@ export function loadSession(workspaceRoot: string, sessionId: string): StoredSes
   const read = () => (existsSync(file) ? readSessionJsonl(file) : null);
   const session = perf.measureSync('session.loadSession', read, { sessionId });
   if (!session) return null;
-  // The file of a moved or copied session still contains the old id and workspace. With them, the session would be
-  // saved in the old place, so the present ones replace them.
+  // A moved or copied file still contains its old id and workspace. They are replaced here, because the session would
+  // otherwise be saved in the old place.
   const workingDirectory = findWorkingDirectory(session, workspaceRoot);
   return { ...session, id: sessionId, workspaceRootPath: workspaceRoot, workingDirectory };
 }
@@ -80,8 +80,8 @@ export function readSessionJsonl(file: string): StoredSession | null {
 }
 
 /**
- * Call this before you replace the file. If some of its lines could not be read, replacing it would lose them, so this
- * function throws once.
+ * Throws if some lines of the file could not be read. The function that replaces the file then keeps a copy of it,
+ * because those lines would otherwise be lost. Further calls do not throw until the file is read again.
  */
 export function assertReadWhole(file: string): void {
   if (damagedFiles.delete(file)) throw new Error('Some of its lines could not be read');

@@ -47,7 +47,7 @@ function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
       // original.
       id,
       workspaceRootPath: workspaceRoot,
-      // Keeps a status that the workspace no longer has, because it may be added again.
+      // Keeps a status that the workspace no longer has, because the user may add the status again.
       sessionStatus: header.sessionStatus ?? header.todoState ?? 'todo',
       workingDirectory,
       todoState: undefined,
@@ -71,8 +71,8 @@ const cleanedWorkspaces = new Set<string>();
 const SESSIONS_AT_ONCE = 500;
 
 /**
- * Deletes temporary files that remain from writes that the end of the application interrupted. Runs in the background
- * and once per process and workspace, because it has to check every session folder.
+ * Deletes the temporary files of writes that were interrupted when the application ended. Runs in the background and
+ * once per process and workspace, because it has to check every session folder.
  */
 async function removeLeftovers(workspaceRoot: string, ids: string[], listed: ReadonlySet<string>): Promise<void> {
   if (cleanedWorkspaces.has(workspaceRoot)) return;

@@ -38,7 +38,7 @@ export interface PlanFileInfo {
   modifiedAt: number;
 }
 
-/** The most recently changed plan comes first. */
+/** Returns the session's plans, with the most recently changed one first. */
 export function listPlanFiles(workspaceRoot: string, sessionId: string): PlanFileInfo[] {
   const folder = getSessionPlansPath(workspaceRoot, sessionId);
   return listPlanFileNames(workspaceRoot, sessionId)
