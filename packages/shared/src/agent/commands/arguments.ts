@@ -5,18 +5,18 @@ export interface Arguments {
   operands: string[];
 }
 
-/** `valued` lists the switches that have a value, such as "-e --regexp". Long switches may be shortened. */
-export function readArguments(args: readonly string[], valued: readonly string[] = []): Arguments {
+/** `withValue` lists the switches that have a value, such as "-e --regexp". Long switches may be shortened. */
+export function readArguments(args: readonly string[], withValue: readonly string[] = []): Arguments {
   const result: Arguments = { switches: [], operands: [] };
   const rest = [...args];
   for (let arg = rest.shift(); arg !== undefined; arg = rest.shift()) {
     if (arg === '--') return { ...result, operands: [...result.operands, ...rest] };
     const [, written, value] = /^(--[^=]+)(?:=(.*))?$/s.exec(arg) ?? [];
     if (written !== undefined) {
-      const full = valued.find((name) => name === written) ?? valued.find((name) => name.startsWith(written));
+      const full = withValue.find((name) => name === written) ?? withValue.find((name) => name.startsWith(written));
       result.switches.push({ name: full ?? written, value: value ?? ((full && rest.shift()) || '') });
     } else if (/^-./s.test(arg)) {
-      const end = [...arg].findIndex((letter, index) => index > 0 && valued.includes(`-${letter}`));
+      const end = [...arg].findIndex((letter, index) => index > 0 && withValue.includes(`-${letter}`));
       const letters = end < 0 ? arg.slice(1) : arg.slice(1, end);
       result.switches.push(...[...letters].map((letter) => ({ name: `-${letter}`, value: '' })));
       if (end > 0) result.switches.push({ name: `-${arg[end]}`, value: arg.slice(end + 1) || (rest.shift() ?? '') });

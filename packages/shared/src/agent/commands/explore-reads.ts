@@ -20,7 +20,7 @@ interface Surroundings {
   variables: Variables;
   shell: Shell;
   /** The text that `xargs` replaces by each name, such as the second `%` in `xargs -I% cat %`. */
-  marker?: string;
+  placeholder?: string;
   /** Whether a command reads files whose names another command prints. */
   listsFiles: boolean;
 }
@@ -56,16 +56,16 @@ function fillIn({ text, isExact }: ShellWord, variables: Variables): string[] {
 function findProjectKeys(
   call: readonly string[],
   patterns: ReadonlySet<string>,
-  { files, folders, shell, marker, listsFiles }: Surroundings,
+  { files, folders, shell, placeholder, listsFiles }: Surroundings,
 ): string | undefined {
   const isPowerShell = shell === 'powershell';
   const reads = readsOf(isPowerShell && call[0] === 'ls' ? ['dir', ...call.slice(1)] : call, listsFiles);
   const names = reads.files
     // In `ls | xargs -I% cat %`, the second `%` stands for the names that `ls` prints. The check of `ls` finds these
     // files.
-    .filter((text) => text !== marker)
+    .filter((text) => text !== placeholder)
     .flatMap((text) => namesIn(text).filter((name) => isPowerShell || patterns.has(text) || !WILDCARD.test(name)))
-    .map((name) => (marker ? name.replaceAll(marker, ANY_TEXT) : name))
+    .map((name) => (placeholder ? name.replaceAll(placeholder, ANY_TEXT) : name))
     // In PowerShell, patterns also match names that start with a dot.
     .map((name) => (isPowerShell ? name.replace(/(?<=^|\/)(?=[*?[])/g, ANY_TEXT) : name));
   // `(cd lib; git ls-files) | xargs cat` lists the committed files of `lib`, but reads the files that have these names

@@ -6,7 +6,7 @@ import { credentialFiles } from '../../credentials/index.ts';
 import { escapeRegex, followLinks, isFolder, normalizePath } from '../../utils/index.ts';
 
 /** The target of a path: a guarded file, or a folder above one. */
-export type Reach = 'file' | 'folder' | null;
+export type PathTarget = 'file' | 'folder' | null;
 
 /** The most folders that are listed for one call, because listing more would take seconds. */
 const MAX_FOLDERS = 2000;
@@ -79,9 +79,9 @@ export class GuardedFiles {
    * Checks whether a path or pattern leads to a guarded file or to a folder above one. A relative path starts in
    * `folder`.
    */
-  find(path: string, folder: string): Reach {
-    const reached = this.expand(path, folder).map((each) => this.#reachOf(each));
-    return reached.find((reach) => reach === 'file') ?? reached.find((reach) => reach !== null) ?? null;
+  find(path: string, folder: string): PathTarget {
+    const targets = this.expand(path, folder).map((each) => this.#targetOf(each));
+    return targets.find((target) => target === 'file') ?? targets.find((target) => target !== null) ?? null;
   }
 
   /** Returns a file with a project's keys, such as `.env`, if the path or pattern leads to one. */
@@ -164,7 +164,7 @@ export class GuardedFiles {
    * because `listProjectKeys` finds it.
    */
   #isLinkToGuarded(path: string): boolean {
-    return this.#reachOf(path) !== null || (this.#isExplore && !hasKeysName(path) && leadsToProjectKeys(path));
+    return this.#targetOf(path) !== null || (this.#isExplore && !hasKeysName(path) && leadsToProjectKeys(path));
   }
 
   #expandPart(folder: string, part: string): string[] {
@@ -172,7 +172,7 @@ export class GuardedFiles {
     const pattern = toRegex(part);
     if (this.#listed++ > MAX_FOLDERS) return [];
     const names = ['environ', 'mem', ...this.#files.map((file) => basename(file))];
-    const isGuarded = this.#reachOf(folder) === 'file';
+    const isGuarded = this.#targetOf(folder) === 'file';
     const isOther = (entry: Dirent) => entry.isFile() && !isGuarded && !names.includes(entry.name);
     const isProjectKeys = ({ name }: Dirent) => this.#isExplore && hasKeysName(name);
     // In the shell, `*` does not match `.env`. Only a pattern that starts with a dot or with an unknown text does.
@@ -182,7 +182,7 @@ export class GuardedFiles {
       .map(({ name }) => `${folder}/${name}`);
   }
 
-  #reachOf(path: string): Reach {
+  #targetOf(path: string): PathTarget {
     const place = path || '/';
     if (OWN_STREAM.test(place)) return null;
     // Links are followed only if the path exists. Most words of a command are no paths, and following links takes long.

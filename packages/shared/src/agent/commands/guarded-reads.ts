@@ -24,13 +24,13 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
   const expand = (texts: readonly string[]) => texts.flatMap((text) => possibleTexts(text, variables));
   const script = readScript(command, shell, isExplore ? Infinity : MAX_PARSED);
   const { words, patterns, calls, inputs } = script;
-  // In `xargs -I% cat a/%`, the marker is `%`. It can become any name.
-  const marker = calls.flatMap((call) =>
+  // In `xargs -I% cat a/%`, the placeholder is `%`. It can become any name.
+  const placeholder = calls.flatMap((call) =>
     call[0] === 'xargs' ? (/ -I ?(\S+)/.exec(call.join(' '))?.[1] ?? []) : [],
   )[0];
   const folders = findFolders(command, calls.map(expand), cwd, files);
 
-  const texts = marker ? words.map((word) => word.replaceAll(marker, ANY_TEXT)) : words;
+  const texts = placeholder ? words.map((word) => word.replaceAll(placeholder, ANY_TEXT)) : words;
   // The shell splits the value of a variable at its spaces, so each part can be the name of a file.
   const names = [...new Set(expand(texts.flatMap(namesIn)).flatMap(namesIn))];
   const named = names.find((name) => folders.some((folder) => files.find(name, folder) === 'file'));
@@ -55,7 +55,7 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
   if (quoting && [cwd, ...folders].some((folder) => files.isNamedIn('.', folder))) {
     return { kind: 'keys', words: quoting.join(' ') };
   }
-  const shown = findExploreRead(script, { files, folders, variables, shell, marker, listsFiles });
+  const shown = findExploreRead(script, { files, folders, variables, shell, placeholder, listsFiles });
   if (shown) return shown;
   const unknown = patterns.filter((word) => CHANGED_VALUE.test(word) || namesUnknownVariable(word, variables));
   const isSwitch = (word: string) => folders.some((folder) => files.standsForSwitch(word, folder));

@@ -1,4 +1,4 @@
-import { isOrderFile } from './folder-orders.ts';
+import { isStartupFile } from './startup-files.ts';
 
 /**
  * Checks whether programs that only read would run code from a file of this name in their folder. `git log` runs
@@ -9,7 +9,7 @@ export function isRunByPrograms(path: string): boolean {
   return path
     .split(/[/\\]/)
     .map((name) => name.replace(NOT_IN_NAMES, ''))
-    .some((name) => RUN_BY_PROGRAMS.test(name) || isOrderFile(name));
+    .some((name) => RUN_BY_PROGRAMS.test(name) || isStartupFile(name));
 }
 
 // Matches the parts of a name that a system ignores, so that a file cannot hide behind them. Windows treats `HEAD.` and

@@ -1,5 +1,5 @@
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
-import { objectToFolders, objectToGitFile, type Folders } from './folder-orders.ts';
+import { objectToFolders, objectToGitFile, type Folders } from './startup-files.ts';
 import { noSafePattern } from './hints.ts';
 import {
   commandOfXargs,

@@ -20,7 +20,7 @@ export function readWord(node: WordNode, textOf: Script['textOf']): Word {
   if (ZSH_ONLY.test(filledIn.join(''))) return { text, isExact: false, isSingle: false, hidesSwitches: true };
   const isSingle = !/[¤*?]/.test(shape) && !isPattern(shape);
   const isExact = isSingle && !/[$§]/.test(shape);
-  return { text, isExact, isSingle, hidesSwitches: !isExact && (shape.includes('¤') || !BEGINS_HARMLESS.test(shape)) };
+  return { text, isExact, isSingle, hidesSwitches: !isExact && (shape.includes('¤') || !HIDES_NO_SWITCH.test(shape)) };
 }
 
 /**
@@ -44,7 +44,7 @@ function isPattern(shape: string): boolean {
 
 // Matches the shapes of words that cannot become an unknown switch. Every word to which they expand starts with a
 // harmless character, or with the name of a long switch.
-const BEGINS_HARMLESS = new RegExp(
+const HIDES_NO_SWITCH = new RegExp(
   [
     '^[^-$*?[{]', // src/*
     '^--[\\w-]+=', // --glob=*.ts

@@ -24,7 +24,7 @@ export function isInSession(path: string, session: SessionContext): boolean {
 
 export function mayWriteInSession(path: string, session: SessionContext): boolean {
   const file = pathInSession(path, session);
-  return file !== null && DOCUMENT.test(file) && !/\/\./.test(file) && !isObeyed(file);
+  return file !== null && DOCUMENT.test(file) && !/\/\./.test(file) && !isCodeOrSettings(file);
 }
 
 /**
@@ -35,10 +35,10 @@ export function matchesAllowedWritePath(path: string, patterns: readonly string[
   const file = paths.findFile(path);
   if (file === null) return false;
   const matching = patterns.filter((pattern) => globToRegex(pattern).test(normalizePath(file)));
-  return matching.some((pattern) => isObeyed(pattern) || !isObeyed(file));
+  return matching.some((pattern) => isCodeOrSettings(pattern) || !isCodeOrSettings(file));
 }
 
-const STEERING_FILE = new RegExp(
+const AGENT_FILE = new RegExp(
   '(?:^|/)(?:\\.git/.*|' +
     '(?:(?:agent|claude-settings|config|config-defaults|goals|hooks|permissions(?:/default)?|preferences)\\.json|' +
     '(?:message-queue|session)\\.jsonl)[\\s.:/]*)$',
@@ -46,8 +46,8 @@ const STEERING_FILE = new RegExp(
 );
 
 /** Checks for files that control agents: their permissions, permanent instructions and automatic commands. */
-function steersAgents(path: string): boolean {
-  return STEERING_FILE.test(normalizePath(normalize(path)));
+function controlsAgents(path: string): boolean {
+  return AGENT_FILE.test(normalizePath(normalize(path)));
 }
 
 /**
@@ -57,7 +57,7 @@ function steersAgents(path: string): boolean {
  */
 export function coverageOfWrite(path: string, { workingDirectory }: SessionContext): string | null {
   const file = paths.findFile(path);
-  if (file === null || steersAgents(path) || steersAgents(file)) return null;
+  if (file === null || controlsAgents(path) || controlsAgents(file)) return null;
   const workingFolder = workingDirectory ? paths.findFile(workingDirectory) : null;
   const folder = workingFolder && pathStartsWith(file, workingFolder) ? workingFolder : dirname(file);
   return /(?:^|\/)\./.test(normalizePath(relative(folder, file))) ? file : folder;
@@ -72,8 +72,8 @@ const BUILD_FILE = new RegExp(
   'i',
 );
 
-function isObeyed(path: string): boolean {
-  return isRunByPrograms(path) || BUILD_FILE.test(basename(path)) || steersAgents(path);
+function isCodeOrSettings(path: string): boolean {
+  return isRunByPrograms(path) || BUILD_FILE.test(basename(path)) || controlsAgents(path);
 }
 
 /** Returns the part of the path after the session's folder, starting with "/", or null for a path outside of it. */

@@ -7,20 +7,20 @@ import type { Word } from '../words.ts';
 export type Rule = (args: readonly Word[]) => string | undefined;
 
 // A list of switches is a single text, such as '-o --output'. Some short switches can have their value in the same
-// word, as in `-ojson`. For `never` and `atMost`, these switches are also in the text `valued`. For `only`, they end
+// word, as in `-ojson`. For `never` and `atMost`, these switches are also in the text `withValue`. For `only`, they end
 // with a `=`.
 
 /**
  * Refuses these switches and words and allows all others. Also finds long switches that are shortened or written with
  * `_` instead of `-`.
  */
-export function never(forbidden: string, valued = ''): Rule {
+export function never(forbidden: string, withValue = ''): Rule {
   const switches = forbidden.split(' ');
   const hasWords = switches.some((name) => !name.startsWith('-'));
   return (args) => {
     const unclear = args.find((arg) => arg.hidesSwitches || (hasWords && !arg.isExact));
     if (unclear) return explainUnclear(unclear);
-    const found = args.find((arg) => switches.some((name) => isSwitch(arg.text, name, valued)));
+    const found = args.find((arg) => switches.some((name) => isSwitch(arg.text, name, withValue)));
     return found && `\`${found.text}\` can make it write or run something. Leave it out`;
   };
 }
@@ -28,13 +28,13 @@ export function never(forbidden: string, valued = ''): Rule {
 /** Allows only these switches, and all words that are no switches. */
 export function only(allowed: string): Rule {
   const names = allowed.split(' ');
-  const valued = names.filter((name) => name.endsWith('=')).join(' ');
+  const withValue = names.filter((name) => name.endsWith('=')).join(' ');
   const isShort = (letter: string) =>
     /\d/.test(letter) || names.includes(`-${letter}`) || names.includes(`-${letter}=`);
   const isAllowed = (text: string) =>
     names.includes(text) ||
     names.includes(text.replace(/=.*/s, '')) ||
-    (!text.startsWith('--') && shortSwitches(text, valued).every(isShort));
+    (!text.startsWith('--') && shortSwitches(text, withValue).every(isShort));
   return (args) => {
     const unclear = args.find((arg) => arg.hidesSwitches);
     if (unclear) return explainUnclear(unclear);
@@ -47,11 +47,11 @@ export function only(allowed: string): Rule {
  * Allows at most `count` words, counted from the first one that is no switch. Later switches count too, because for
  * some systems `uniq a -c` means that the result is written to a file named `-c`.
  */
-export function atMost(count: number, why: string, valued = ''): Rule {
+export function atMost(count: number, why: string, withValue = ''): Rule {
   return (args) => {
     const unclear = args.find((arg) => !arg.isExact);
     if (unclear) return explainUnclear(unclear);
-    const [first] = operandsOf(args, valued);
+    const [first] = operandsOf(args, withValue);
     return first && args.length - args.indexOf(first) > count ? why : undefined;
   };
 }
@@ -84,14 +84,14 @@ export function subcommands(table: Record<string, Rule>): Rule {
 }
 
 /** Returns the words that are neither switches nor their values. */
-export function operandsOf(args: readonly Word[], valued = ''): Word[] {
+export function operandsOf(args: readonly Word[], withValue = ''): Word[] {
   const end = args.findIndex((arg) => arg.text === '--');
   const before = end < 0 ? args : args.slice(0, end);
   const isValue = (index: number) => {
     const previous = before[index - 1]?.text ?? '';
     const isWithoutValue = (name: string) =>
       name.startsWith('--') ? !previous.includes('=') : previous.endsWith(name.slice(1));
-    return valued.split(' ').some((name) => name !== '' && isSwitch(previous, name) && isWithoutValue(name));
+    return withValue.split(' ').some((name) => name !== '' && isSwitch(previous, name) && isWithoutValue(name));
   };
   return [
     ...before.filter((arg, index) => (!arg.text.startsWith('-') || arg.text === '-') && !isValue(index)),
@@ -104,16 +104,16 @@ export function explainUnclear({ text }: Word): string {
   return `\`${text}\` may turn into switches that do more. ${instead}`;
 }
 
-function isSwitch(text: string, name: string, valued = ''): boolean {
+function isSwitch(text: string, name: string, withValue = ''): boolean {
   const given = text.replace(/=.*/s, '');
   if (given === name) return true;
   if (name.startsWith('--')) return given.length > 2 && name.startsWith(given.replaceAll('_', '-'));
-  return name.length === 2 && name.startsWith('-') && shortSwitches(text, valued).includes(name.slice(1));
+  return name.length === 2 && name.startsWith('-') && shortSwitches(text, withValue).includes(name.slice(1));
 }
 
 /** Returns the letters `l` and `a` of `-la`. For `-k2,2`, returns only the `k` if `-k` has a value. */
-function shortSwitches(text: string, valued: string): string[] {
+function shortSwitches(text: string, withValue: string): string[] {
   const cluster = /^-([^-].*)$/s.exec(text)?.[1] ?? '';
-  const end = [...cluster].findIndex((letter) => valued.includes(`-${letter}`));
+  const end = [...cluster].findIndex((letter) => withValue.includes(`-${letter}`));
   return [...(end < 0 ? cluster : cluster.slice(0, end + 1))];
 }

@@ -2,7 +2,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { objectToFolders } from './folder-orders.ts';
+import { objectToFolders } from './startup-files.ts';
 
 test.each([
   ['rustdoc --help', 'rust-toolchain.toml', '', true],

@@ -7,7 +7,7 @@ import { remotesByName, skipGitSwitches } from './programs/index.ts';
 import type { Word } from './words.ts';
 
 // Some programs that only read also run commands from a file in their folder or in a folder above it. For example,
-// `yarn list` runs the program that `.yarnrc.yml` names. This module calls such a file an order file. It is dangerous
+// `yarn list` runs the program that `.yarnrc.yml` names. This module calls such a file a startup file. It is dangerous
 // because the folder may be a clone of a stranger's project.
 
 /**
@@ -21,7 +21,7 @@ const MAX_FOLDERS = 64;
 const PACKAGE_MANAGER = /^\.(?:npmrc|yarnrc(?:\.yml)?|corepack\.env|pnpmfile\..*)$|^pnpm-workspace\.yaml$/i;
 const RUST = /^(?:\.cargo|rust-toolchain(?:\.toml)?)$/i;
 
-const ORDER_FILES = new Map(
+const STARTUP_FILES = new Map(
   Object.entries({
     npm: PACKAGE_MANAGER,
     yarn: PACKAGE_MANAGER,
@@ -51,11 +51,11 @@ const HELP_READS_NO_FILES = new Set(
 );
 
 /**
- * Matches files that are never order files. When an unknown program prints its help, any other file may be one. For
+ * Matches files that are never startup files. When an unknown program prints its help, any other file may be one. For
  * example, some build tools run the project's `SConstruct` or `premake5.lua` first, because the help can list the
  * project's tasks.
  */
-const NO_ORDERS = new RegExp(
+const NO_STARTUP_FILES = new RegExp(
   `^(?:${[
     '\\.git(?:ignore|attributes)?|\\.DS_Store|(?:readme|license|licence|copying|changelog|authors|notice)(?:\\..*)?',
     '.*\\.(?:md|txt|rst|adoc|pdf|docx?|xlsx?|pptx?|csv|tsv|log|html?|css|png|jpe?g|gif|webp|svg|ico|mp[34]|mov|wav|zip)',
@@ -66,8 +66,8 @@ const NO_ORDERS = new RegExp(
 const VERSION_FILES =
   '.tool-versions .ruby-version .node-version .python-version .go-version .java-version .php-version';
 
-/** Common project files that are order files only if they contain a certain text. */
-const ORDER_TEXTS = [
+/** Common project files that are startup files only if they contain a certain text. */
+const COMMON_STARTUP_FILES = [
   // Version managers accept a path instead of a version, and run the program at that path.
   ...VERSION_FILES.split(' ').map((file) => ({
     command:
@@ -82,11 +82,11 @@ const ORDER_TEXTS = [
 ];
 const MAX_TEXT_SIZE = 1_000_000;
 
-/** Checks whether any program uses a file or folder of this name as an order file. */
-export function isOrderFile(name: string): boolean {
+/** Checks whether any program uses a file or folder of this name as a startup file. */
+export function isStartupFile(name: string): boolean {
   return (
-    [...ORDER_FILES.values()].some((names) => names.test(name)) ||
-    ORDER_TEXTS.some(({ file }) => file === name.toLowerCase())
+    [...STARTUP_FILES.values()].some((names) => names.test(name)) ||
+    COMMON_STARTUP_FILES.some(({ file }) => file === name.toLowerCase())
   );
 }
 
@@ -165,30 +165,30 @@ function leadsIntoRepository(gitFile: string): boolean {
   return !!folder && /\/\.git\/(?:worktrees|modules)\/./.test(normalizePath(folder));
 }
 
-/** Returns a reason not to run a reading command in these folders, such as an order file. */
+/** Returns a reason not to run a reading command in these folders, such as a startup file. */
 export function objectToFolders(program: string, args: readonly Word[], folders: Folders): string | undefined {
   const name = nameOf(program);
   const toRemotes = name === 'git' ? objectToRemotes(args, folders) : undefined;
   if (toRemotes) return toRemotes;
   const isHelp = args.at(-1)?.text === '--help';
   if (!isHelp && !READING_SUBCOMMAND.test(args[0]?.text ?? '')) return undefined;
-  const orderFiles = ORDER_FILES.get(name);
-  const isUnknown = isHelp && !orderFiles && !HELP_READS_NO_FILES.has(name);
-  const givesOrders = (file: string) => orderFiles?.test(file) ?? (isUnknown && !NO_ORDERS.test(file));
+  const startupFiles = STARTUP_FILES.get(name);
+  const isUnknown = isHelp && !startupFiles && !HELP_READS_NO_FILES.has(name);
+  const isStartup = (file: string) => startupFiles?.test(file) ?? (isUnknown && !NO_STARTUP_FILES.test(file));
   const command = [name, ...args.map(({ text }) => text)].join(' ');
-  const texts = ORDER_TEXTS.filter((row) => row.command.test(command));
-  const takesOrders = isUnknown || orderFiles !== undefined;
+  const texts = COMMON_STARTUP_FILES.filter((row) => row.command.test(command));
+  const readsStartupFiles = isUnknown || startupFiles !== undefined;
   if (!folders) {
-    return takesOrders
+    return readsStartupFiles
       ? `\`${program}\` takes orders from files of the folder where it runs. Name that folder plainly`
       : undefined;
   }
-  if (!takesOrders && texts.length === 0) return undefined;
+  if (!readsStartupFiles && texts.length === 0) return undefined;
   const file = folders
     .flatMap(withFoldersAbove)
     .flatMap((folder) => [
-      ...(takesOrders ? listFiles(folder).filter(givesOrders) : []).map((file) => join(folder, file)),
-      ...texts.filter(({ file, text }) => maySay(join(folder, file), text)).map(({ file }) => join(folder, file)),
+      ...(readsStartupFiles ? listFiles(folder).filter(isStartup) : []).map((file) => join(folder, file)),
+      ...texts.filter(({ file, text }) => mayContain(join(folder, file), text)).map(({ file }) => join(folder, file)),
     ])
     .at(0);
   return file && `\`${program}\` may run what \`${file}\` names. Read the project's files instead`;
@@ -234,7 +234,7 @@ function listFiles(folder: string): string[] {
   }
 }
 
-function maySay(file: string, text: RegExp): boolean {
+function mayContain(file: string, text: RegExp): boolean {
   try {
     const entry = statSync(file);
     return entry.isFile() && (entry.size > MAX_TEXT_SIZE || text.test(readFileSync(file, 'utf8')));
