@@ -12,8 +12,9 @@ export interface ApiCall {
 }
 
 /**
- * Reads a call of an API's tool, and returns null for any other tool. The tool is named `api_<slug>`, on the API's own
- * server or on one that all APIs share. The source must be checked, because an MCP server can use the same tool names.
+ * Returns the request of a tool call, or null if the tool does not belong to an API. Every API has one tool, named
+ * `api_<slug>`, on its own server or on one that all APIs share. The name alone proves nothing, because an MCP server
+ * can use it too. So the type of the source is checked.
  */
 export function readApiCall({ name, input }: ToolCall, workspaceRootPath: string): ApiCall | null {
   const { tool } = parseMcpName(name) ?? {};
@@ -26,8 +27,8 @@ export function readApiCall({ name, input }: ToolCall, workspaceRootPath: string
 }
 
 /**
- * Returns a pattern for services in which a GET request can also change something, such as `/chat.delete`. The pattern
- * matches the paths that only read.
+ * For most services, every GET request counts as reading. Slack and Telegram also have GET requests that change
+ * something, such as `/chat.delete`. For these two, returns a pattern that matches the paths that only read.
  */
 function findReadingNames(baseUrl: string): RegExp | undefined {
   if (inferSlackServiceFromUrl(baseUrl)) return SLACK_READING;
@@ -40,14 +41,14 @@ const SLACK_READING = new RegExp(
     '))(?:\\?[^#]*)?$',
 );
 
-/** Every path contains the bot's key, as in `/bot<key>/getMe`. This includes the paths of files. */
+/** In Telegram's API, every path contains the bot's key, as in `/bot<key>/getMe`. This includes the paths of files. */
 const TELEGRAM_READING = /^\/?(?:(?:bot[\w:-]+\/)?get\w+(?:\?[^#]*)?|file\/bot[\w:-]+(?:\/\w[\w.-]*)+)$/i;
 
 /** Checks whether a rule allows a changing request in Explore mode. */
 export function isApiCallAllowedWithConfig({ method, path }: ApiCall, rules: MergedPermissionsConfig): boolean {
-  // Refuses paths that are sent differently from how they are written. "/delete#/search" and "/search/../delete" match
-  // a rule for searching, but are sent as "/delete". Some servers also read "%2F" as "/", "%252E" as "." and "..;" as
-  // "..".
+  // Refuses a path that is sent in another form than the model wrote it. For example, "/delete#/search" and
+  // "/search/../delete" match a rule for searching, but are sent as "/delete". Some servers also read "%2F" as "/",
+  // "%252E" as "." and "..;" as "..".
   const isSentAsWritten = !/[#\\\s]|(?:^|\/|%(?:25)*(?:2f|5c))(?:\.|%(?:25)*2e){1,2}(?:[/?;%]|$)/i.test(path);
   const withoutQuery = path.replace(/\?.*/, '');
   // A GET request that changes something needs the same rule as a POST request.

@@ -30,7 +30,10 @@ export function judgeInAskMode(
   return coverage?.every((entry) => alwaysAllowed.has(entry)) ? { kind: 'allow' } : askAbout(call, session);
 }
 
-/** Returns what "always allow" would cover. Null means that it would cover only this call. */
+/**
+ * Returns the later calls that the answer "always allow" would also permit. Null means that the answer would permit
+ * only this call.
+ */
 export function findCoverage(call: ToolCall, session: SessionContext): string[] | null {
   const { name, input } = call;
   if (isWritingTool(name)) {
@@ -41,8 +44,8 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
   if (shell) {
     if (typeof input.command !== 'string') return null;
     const rules = permissionsConfigCache.getMergedConfig(session);
-    // "Always allow" never covers a PowerShell command that changes something, because remembered commands are checked
-    // in bash syntax. The same line can do more in PowerShell.
+    // The answer "always allow" never covers a PowerShell command that changes something. Remembered commands are
+    // compared in the syntax of bash, and the same line can do more in PowerShell.
     if (shell === 'powershell') {
       return getBashRejectionReason(input.command, rules, { cwd: session.cwd, shell }) ? null : [];
     }

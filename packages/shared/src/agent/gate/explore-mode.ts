@@ -47,7 +47,8 @@ export function isMcpToolAllowedInExploreMode(
 
 function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {
   const { name, input } = call;
-  // Writing tools are checked first, because every set of rules blocks them. The file to write decides instead.
+  // Every set of rules blocks the writing tools by their names. So they are judged before `isBlocked`, and only the
+  // file that they write decides.
   if (isWritingTool(name)) return objectToWriting(call, rules, session);
   if (isBlocked(name, rules)) return getBlockReasonWithConfig(name, rules);
   if (isHarmless(call, session)) return null;

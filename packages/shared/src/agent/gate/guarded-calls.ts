@@ -58,7 +58,8 @@ export function findGuardedCall(call: ToolCall, session: SessionContext, isExplo
   const shown = isSearch(name) ? folders : SHOWS_FILES.test(name) && !isScript(call) ? names : [];
   const found =
     shown.filter(isPath).flatMap((text) => files.findProjectKeys(text, cwd) ?? [])[0] ??
-    // If the model gives no glob, `leaveOutProjectKeys` adds one that excludes these files.
+    // Without a glob, the search needs no check here, because `leaveOutProjectKeys` adds a glob that excludes these
+    // files.
     (isExplore && isSearch(name) && input.glob ? findSearchedKeys(input, cwd)[0] : undefined);
   return found === undefined ? null : { kind: 'project keys', words: name, file: found };
 }
@@ -88,8 +89,8 @@ function findSearchedKeys(input: ToolCall['input'], cwd: string): string[] {
  */
 export function leaveOutProjectKeys({ name, input }: ToolCall, cwd: string): ToolCall['input'] {
   const glob = typeof input.glob === 'string' ? input.glob : '';
-  // A glob with a slash, such as `!src/*`, cannot be combined with the names of the files to exclude, because then
-  // those files would be excluded in one folder only.
+  // The names of the files to exclude cannot be added to a glob with a slash, such as `!src/*`. They would then be
+  // excluded in one folder only.
   if (!isSearch(name) || !/^(?:![^\s,{}/]+)?$/.test(glob)) return input;
   const names = new Set(findSearchedKeys(input, cwd).map((file) => basename(file).replace(/[^\w.-]/g, '?')));
   if (names.size === 0) return input;

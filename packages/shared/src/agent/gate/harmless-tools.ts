@@ -55,7 +55,8 @@ export function isHarmless(call: ToolCall, session: SessionContext): boolean {
 }
 
 /**
- * Checks for tools that the user must confirm for every call, in every mode, because their input decides what they do.
+ * Checks for a tool whose input decides what it does, such as a script. The answer "always allow" covers no later call
+ * of such a tool, and Explore mode asks the user instead of refusing the call.
  */
 export function asksEachTime(call: ToolCall): boolean {
   return isScript(call) || call.name === PREFERENCES_TOOL;

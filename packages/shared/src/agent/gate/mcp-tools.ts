@@ -14,15 +14,15 @@ const CHANGING_VERBS = new Set(
     'send submit subscribe toggle uninstall unsubscribe update wipe write',
   ].flatMap((verbs) => verbs.split(' ')),
 );
-/** Words that end the name of the listed things, such as "for" in "list_items_for_user". */
+/** The listed things are named before one of these words: "list_items_for_user" lists items, not users. */
 const LIMIT = /^(?:after|as|at|before|between|by|for|from|in|of|on|since|to|under|with|v?\d+)$/;
-/** Words for things that can be listed: a plural, or something that contains several entries. */
+/** Words that mean several things: a plural such as "items", or a collection such as "inbox". */
 const MANY =
   /[^s]s$|^(?:all|activity|calendar|catalog|children|content|data|dir|directory|feed|folder|history|inbox|info|inventory|log|media|metadata|people|schema|tree)$/;
 
 /**
- * Checks whether the tool may run in Explore mode. The server's hints decide. Without hints, the tool's name must mean
- * reading, as in "list_items". Every other tool needs a rule that names it.
+ * Checks whether the tool may run in Explore mode. If the server gives hints about the tool, the hints decide. Without
+ * hints, the tool's name must mean reading, as in "list_items". Every other tool needs a permission rule that names it.
  */
 export function isReadOnlyMcpToolWithConfig(
   name: string,
@@ -54,15 +54,17 @@ function findObjections(tool: string, [verb = '', ...others]: string[]): string[
   const isOther = (word: string) => JOINING_WORDS.has(word) || (verb !== 'get' && CHANGING_VERBS.has(word));
   const objections = others.filter(isOther);
   if (verb !== 'list' || others.length === 0 || objections.length > 0) return objections;
-  // "list_items" reads items, but "list_item_for_sale" offers one.
+  // After "list", the name must mean several things, because "list_items" reads items, but "list_item_for_sale" offers
+  // an item.
   const end = others.findIndex((word) => LIMIT.test(word));
   const listed = others.at(end === -1 ? -1 : Math.max(end - 1, 0)) ?? '';
   return MANY.test(listed) ? [] : [listed];
 }
 
 /**
- * Checks whether a rule allows a tool in spite of the words in `objections`. The rule must contain these words. For
- * example, the rule "get|list" also matches "list_add_items", but does not allow it.
+ * Checks whether a rule allows a tool although its name contains the words in `objections`. The rule must contain these
+ * words too. For example, the rule "get|list" matches "list_add_items", but does not allow it, because "add" is missing
+ * in the rule.
  */
 function isNamedBy({ source }: RegExp, name: string, objections: string[]): boolean {
   if (source.includes(name)) return true;

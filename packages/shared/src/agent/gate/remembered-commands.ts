@@ -4,8 +4,8 @@ import { escapeRegex, normalizePath } from '../../utils/index.ts';
 import { getBashRejectionReason } from '../commands/index.ts';
 
 /**
- * Returns what "always allow" covers for a command line: each command that does more than read, or the hosts from which
- * it downloads. Null means that it covers nothing, so the user is asked every time.
+ * Returns what the answer "always allow" permits for later command lines: each command that does more than read, or the
+ * hosts from which the line downloads. Null means that the user is asked every time.
  */
 export function coverageOfLine(line: string, rules: MergedPermissionsConfig, cwd?: string): string[] | null {
   const commands = findChangingCommands(line, rules, cwd)?.map((command) => command.split(' '));
@@ -25,7 +25,7 @@ export function coverageOfLine(line: string, rules: MergedPermissionsConfig, cwd
  */
 function findChangingCommands(line: string, rules: MergedPermissionsConfig, cwd?: string): string[] | null {
   const commands: string[] = [];
-  // The number of commands is limited, because each round judges the whole line again.
+  // Each round finds one more command and judges the whole line again, so the number of commands is limited.
   while (commands.length < 10) {
     const ownPatterns = commands.map((source) => ({ source, regex: new RegExp(`^${escapeRegex(source)}$`) }));
     const readOnlyBashPatterns = [...rules.readOnlyBashPatterns, ...ownPatterns];
@@ -101,8 +101,8 @@ const DECIDED_BY_THIRD_WORD = new RegExp(
 const WRAPPER = /^(?:(?:npx|bunx|uvx)(?= )|(?:uv|poetry) run(?= ))/;
 
 /**
- * Returns the beginning of the command that "always allow" covers, such as `npm test` for `npm test -- a`. Later
- * arguments can then be different.
+ * Returns the beginning of the command that "always allow" covers. For `npm test -- a` this is `npm test`, so a later
+ * `npm test -- b` runs without a question.
  */
 function coverageOf(words: string[]): string | null {
   const [program = '', second = ''] = words;

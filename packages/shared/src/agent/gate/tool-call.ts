@@ -49,7 +49,10 @@ const KNOWN_NAMES = new Map([
 
 const inputSchema = z.record(z.string(), z.unknown()).catch({});
 
-/** The `changes` of a patch, which is handled as a call of "Edit". The `diff` of an added file is its whole text. */
+/**
+ * The field `changes` in the input of a patch. A patch is handled as a call of "Edit". For an added file, `diff` is the
+ * whole text of the file.
+ */
 export const fileChangesSchema = z.array(
   z.object({
     path: z.string(),
@@ -75,8 +78,8 @@ export function isWritingTool(name: string): boolean {
 }
 
 /**
- * The paths that a file tool may write to. Each tool reads only one of these fields, but a call can fill them all, so
- * all of them count.
+ * Returns all paths that a call of a file tool could write to. Each tool uses only one of these fields, but the model
+ * can fill in all of them, so all are checked.
  */
 export function writeTargets(call: ToolCall): unknown[] {
   const { file_path, notebook_path, path } = call.input;

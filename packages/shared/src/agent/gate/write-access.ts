@@ -4,7 +4,8 @@ import { followLinks, normalizePath, paths } from '../../utils/index.ts';
 import { isRunByPrograms } from '../commands/index.ts';
 import type { SessionContext } from './tool-call.ts';
 
-// Decides which files may be written in Explore mode. For a link, the file to which it leads decides.
+// Decides which files may be written in Explore mode. If a path is a link, the checks apply to the file to which the
+// link leads.
 
 /**
  * The file types that are allowed in a session's own folders. Code and settings are not allowed, because a program
@@ -28,8 +29,8 @@ export function mayWriteInSession(path: string, session: SessionContext): boolea
 }
 
 /**
- * Checks the user's patterns for allowed paths. Files with code or settings need a pattern that names their type:
- * `*.py`, not `**`.
+ * Checks whether one of the user's patterns for allowed paths matches the file. For a file with code or settings, the
+ * pattern must itself name such files: `*.py` allows `a.py`, but `**` does not.
  */
 export function matchesAllowedWritePath(path: string, patterns: readonly string[]): boolean {
   const file = paths.findFile(path);
@@ -45,7 +46,10 @@ const AGENT_FILE = new RegExp(
   'i',
 );
 
-/** Checks for files that control agents: their permissions, permanent instructions and automatic commands. */
+/**
+ * Checks for a file that can change what agents do, such as `permissions.json` or `hooks.json`. "Always allow" never
+ * covers such a file.
+ */
 function controlsAgents(path: string): boolean {
   return AGENT_FILE.test(normalizePath(normalize(path)));
 }
