@@ -1,11 +1,17 @@
 /** The arguments of a program, parsed as most programs do it. */
 export interface Arguments {
-  /** The switches in their order. `-la` becomes two switches. `value` is empty if there is none. */
+  /**
+   * The switches in their order. `-la` becomes the two switches `-l` and `-a`. `value` is empty for a switch without a
+   * value.
+   */
   switches: { name: string; value: string }[];
   operands: string[];
 }
 
-/** `withValue` lists the switches that have a value, such as "-e --regexp". Long switches may be shortened. */
+/**
+ * Separates the switches from the other arguments. `withValue` lists the switches that take a value, such as `-e` in
+ * `grep -e text`. Also recognizes shortened long switches, such as `--reg` for `--regexp`.
+ */
 export function readArguments(args: readonly string[], withValue: readonly string[] = []): Arguments {
   const result: Arguments = { switches: [], operands: [] };
   const rest = [...args];

@@ -37,9 +37,9 @@ function describe(node: Node, textOf: Script['textOf']): HiddenCommand | undefin
   return undefined;
 }
 
-// Matches the safe forms of variables. In the others, such as ${!name}, ${name[i]}, ${name:i} and ${name@P}, the shell
-// evaluates the value of a variable and runs a `$(…)` inside it. The text after an operator, as in ${name:-text}, is
-// checked separately.
+// Matches the safe forms of variables. In other forms, such as ${!name}, ${name[i]}, ${name:i} and ${name@P}, the shell
+// evaluates the value of a variable. If the value contains `$(rm f)`, the shell runs `rm f`. The text after an
+// operator, as in ${name:-text}, is checked separately.
 const PLAIN_EXPANSION =
   /^\$(?:\w+|[@*#?$!-]|\{(?:#?\w+|[@*#?$!-]|#?\w+\[(?:\d+|[@*])\]|\w+:\d+(?::\d+)?|\w+(?::?[-+?]|[#%/^,]).*)\})$/s;
 

@@ -6,8 +6,8 @@ import type { Shell } from './redirections.ts';
 import { namesIn, type Script, type ShellWord } from './script-words.ts';
 
 /**
- * The data that a command would read, and the part of the command that reads it. A project's keys and the environment
- * are guarded only in Explore mode.
+ * Guarded data that a command would read. `words` is the part of the command that reads the data. A project's keys and
+ * the environment are guarded only in Explore mode.
  */
 export type GuardedRead =
   | { kind: 'keys' | 'environment'; words: string }
@@ -21,7 +21,7 @@ interface Surroundings {
   shell: Shell;
   /** The text that `xargs` replaces by each name, such as the second `%` in `xargs -I% cat %`. */
   placeholder?: string;
-  /** Whether a command reads files whose names another command prints. */
+  /** Whether a command reads files whose names another command prints, as in `ls | xargs cat`. */
   listsFiles: boolean;
 }
 
@@ -36,7 +36,8 @@ export function findExploreRead(script: Script, surroundings: Surroundings): Gua
     const patterns = new Set(
       command.filter(({ isExact }) => !isExact).flatMap((word) => fillIn(word, surroundings.variables)),
     );
-    // A pattern can expand to several words. `grep` then searches for the first one and reads the others as files.
+    // `grep *` can become `grep a b`, which searches for `a` in the file `b`. So a command is also checked with two
+    // words in place of each pattern.
     const longer = call.flatMap((word) => (patterns.has(word) && WILDCARD.test(word) ? [word, word] : [word]));
     const file =
       findProjectKeys(call, patterns, surroundings) ??
@@ -52,7 +53,7 @@ function fillIn({ text, isExact }: ShellWord, variables: Variables): string[] {
   return isExact ? [text] : possibleTexts(text, variables);
 }
 
-/** `patterns` are the words that the shell expands. */
+/** `patterns` contains the words of the call that the shell expands, such as `*.ts`. */
 function findProjectKeys(
   call: readonly string[],
   patterns: ReadonlySet<string>,
@@ -61,8 +62,8 @@ function findProjectKeys(
   const isPowerShell = shell === 'powershell';
   const reads = readsOf(isPowerShell && call[0] === 'ls' ? ['dir', ...call.slice(1)] : call, listsFiles);
   const names = reads.files
-    // In `ls | xargs -I% cat %`, the second `%` stands for the names that `ls` prints. The check of `ls` finds these
-    // files.
+    // In `ls | xargs -I% cat %`, the placeholder `%` becomes each name that `ls` prints. It is ignored here, because
+    // the check of the `ls` command finds these files.
     .filter((text) => text !== placeholder)
     .flatMap((text) => namesIn(text).filter((name) => isPowerShell || patterns.has(text) || !WILDCARD.test(name)))
     .map((name) => (placeholder ? name.replaceAll(placeholder, ANY_TEXT) : name))

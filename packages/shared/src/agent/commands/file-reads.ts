@@ -4,14 +4,14 @@ import { readArguments, type Arguments } from './arguments.ts';
 import { toRegex } from './guarded-files.ts';
 import { possibleTexts } from './possible-texts.ts';
 
-/** The files of a project from which a command prints something. */
+/** Describes from which of a project's files a command prints something. */
 export interface FileReads {
   /** Words that may be the path of a file whose content is printed. */
   files: readonly string[];
   /** The folders that the command searches. */
   folders: readonly string[];
   followsLinks?: boolean;
-  /** Whether the command skips a file in these folders. */
+  /** Returns whether the command skips a file when it searches `folders`. */
   leavesOut(file: string): boolean;
 }
 
@@ -32,8 +32,8 @@ const nothing: FileReads = { files: [], folders: [], leavesOut: () => true };
 
 const SHOWS_NAMES = /^(?:\[|basename|cd|dirname|echo|ll|la|printf|pwd|readlink|realpath|stat|test|tree|test-path)$/;
 /**
- * The programs in `SHOWS_NAMES` print only names, except with a switch like `--fromfile`. `tree --fromfile .env` prints
- * the lines of `.env`.
+ * Checks for a switch like `--fromfile`. With such a switch, even a program in `SHOWS_NAMES` prints the content of a
+ * file. For example, `tree --fromfile .env` prints the lines of `.env`.
  */
 const takesFile = (args: readonly string[]) => args.some((arg) => /^--[\w-]*(?:file|from)/.test(arg));
 
@@ -110,7 +110,8 @@ const ls: Reader = (args, listsNames) => {
 };
 
 /**
- * Git prints only committed or added files, which are meant to be shared. Switches like `--untracked` add other files.
+ * In a folder, git usually reads only committed or added files. These are meant to be shared, so the folder is not
+ * searched for keys. Switches like `--untracked` make git read other files too.
  */
 const git: Reader = (words, listsNames) => {
   const [subcommand = ''] = readArguments(words, ['-C']).operands;
@@ -150,11 +151,11 @@ const cmdlet: Reader = (args, listsNames) => {
 const xargs: Reader = (args) => {
   const start = args.findIndex((arg, index) => !arg.startsWith('-') && !/^-0?[nLPI]$/.test(args[index - 1] ?? ''));
   const [program = '', ...others] = args.slice(start);
-  // `grep -r` follows the links that its arguments name, and `xargs` adds names to the arguments.
+  // `xargs` adds names to the arguments of `grep`. If such a name is a link, `grep -r` follows it.
   return /^[efz]?grep$/.test(program) ? { ...grep(others, false), followsLinks: true } : { ...nothing, files: others };
 };
 
-/** With `-m`, `file` reads definitions from a folder, and quotes the files there in its error messages. */
+/** With the switch `-m`, the program `file` reads all files in a folder, and its error messages quote them. */
 const fileFormat: Reader = (args, listsNames) =>
   args.some((arg) => /^(?:-\w*m|--m)/.test(arg)) ? anySearch(args, listsNames) : { ...nothing, files: args };
 
@@ -195,8 +196,8 @@ function searchedPlaces({ switches, operands }: Arguments): string[] {
 }
 
 /**
- * Returns the files that contain the patterns of a search, as in `grep -f .env`. The search can quote them in its error
- * messages.
+ * Returns the files from which a search reads its patterns, as in `grep -f .env`. They count as read, because the error
+ * messages of the search can quote their lines.
  */
 function patternFiles({ switches }: Arguments): string[] {
   return switches.filter(({ name }) => /^(?:-f|--file|--[\w-]+-(?:from|file))$/.test(name)).map(({ value }) => value);
@@ -241,7 +242,8 @@ function findsOthers(args: readonly string[], file: string): boolean {
     const words = alternative.split('\0').filter((word) => !/^[()]?$/.test(word));
     const printed = words.findIndex((word) => word.startsWith('-print'));
     const tests = printed < 0 ? words : words.slice(0, printed);
-    // In `find . -name a -prune -o -print`, only the second alternative prints, so the first one finds nothing.
+    // In `find . -name a -prune -o -print`, only the part after `-o` prints names. So the part before it cannot show
+    // the file.
     if (length > 1 && printed < 0 && words.includes('-prune') && printsLater.test(text)) return true;
     return tests.some((test, index) => {
       const glob = tests[index + 1] ?? '';

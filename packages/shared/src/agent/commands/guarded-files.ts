@@ -5,7 +5,7 @@ import { pathStartsWith } from '@zorva-agent/core/utils';
 import { credentialFiles } from '../../credentials/index.ts';
 import { escapeRegex, followLinks, isFolder, normalizePath } from '../../utils/index.ts';
 
-/** The target of a path: a guarded file, or a folder above one. */
+/** What a path leads to: a guarded file, a folder that contains a guarded file at any depth, or neither. */
 export type PathTarget = 'file' | 'folder' | null;
 
 /** The most folders that are listed for one call, because listing more would take seconds. */
@@ -17,7 +17,7 @@ const MAX_FOLDERS = 2000;
  */
 const INSIDE_PROCESS = /^\/proc\/[^/]+\/(?:task\/[^/]+\/)?(?:environ|mem|fd|map_files)(?:\/|$)/;
 const ABOVE_PROCESS = /^\/proc(?:\/(?:\d+|(?:thread-)?self)(?:\/task(?:\/\d+)?)?)?$/;
-/** Paths that lead to the streams of the process that opens them. */
+/** Paths such as `/dev/stdin`, which lead to the streams of the process that opens them. They are not guarded. */
 const OWN_STREAM = /^\/(?:dev\/(?:std(?:in|out|err)|fd\/\d+)|proc\/self\/fd\/\d+)$/;
 
 /** Files of the home folder in which other programs store the user's keys. */
@@ -53,10 +53,12 @@ function hasKeysName(path: string): boolean {
 }
 
 /**
- * Finds guarded files. An agent needs the user's permission to read them, and in Explore mode it cannot read them at
- * all. In every mode, the stored credentials are guarded, because any program can compute the key that decrypts them.
- * So are the files that show the inside of a process on Linux. Explore mode also guards the keys of other programs and
- * of projects, because an agent there can send data to any web address without a question.
+ * Finds guarded files. These are files that an agent may read only with the user's permission, and in Explore mode not
+ * at all:
+ * - the application's stored credentials, because any program can compute the key that decrypts them
+ * - on Linux, the files that show the inside of a process, such as `/proc/1/environ`
+ * - only in Explore mode, the keys of other programs and of projects, because an agent there can send data to any web
+ *   address without a question
  */
 export class GuardedFiles {
   /** Two paths for each guarded file: the usual one, and the one after all links are followed. */
@@ -97,7 +99,8 @@ export class GuardedFiles {
     const found: string[] = [];
     const linked = new Set<string | null>();
     const waiting = this.#isExplore ? this.expand(path, folder).filter(isFolder) : [];
-    // The loop adds folders to this list, so it visits the upper folders first.
+    // The loop appends the folders that it finds to this list. So it checks the upper folders first, before the limit
+    // ends the search.
     for (const [index, place] of waiting.entries()) {
       if (index > MAX_PROJECT_FOLDERS) break;
       for (const entry of list(place)) {
@@ -114,15 +117,15 @@ export class GuardedFiles {
     return found;
   }
 
-  /** Returns the paths that match a pattern such as `~/.z*`, but omits files that cannot be guarded. */
+  /** Returns the paths that match a pattern such as `~/.z*`. Omits files whose names show that they are not guarded. */
   expand(path: string, folder: string): string[] {
     const [root = '', ...parts] = toAbsolute(path, folder).split('/');
     return parts.reduce((places, part) => places.flatMap((place) => this.#expandPart(place, part)), [root]);
   }
 
   /**
-   * Checks whether the pattern can become a switch. For example, `*` becomes `-r` if the folder contains a file named
-   * `-r`.
+   * Checks whether the shell can expand the pattern to a switch. For example, `*` becomes `-r` if the folder contains a
+   * file named `-r`.
    */
   standsForSwitch(pattern: string, folder: string): boolean {
     return (
@@ -136,17 +139,21 @@ export class GuardedFiles {
     return this.#files.some((file) => toRegex(pattern).test(basename(file)));
   }
 
-  /** Checks whether the folder contains a link to a guarded file, or a name that `xargs` turns into the path of one. */
+  /**
+   * Checks whether a command that reads every file below the folder would also read a guarded file elsewhere. This
+   * happens if the folder contains a link to a guarded file, or a file name that `xargs` splits into the path of one.
+   */
   isNamedIn(path: string, folder: string): boolean {
     const waiting = [toAbsolute(path, folder)];
-    // The loop adds folders to this list, so it visits the upper folders first.
+    // The loop appends the folders that it finds to this list. So it checks the upper folders first, before the limit
+    // ends the search.
     for (const [index, place] of waiting.entries()) {
       if (index > MAX_FOLDERS) break;
       for (const entry of list(place)) {
         const inside = `${place}/${entry.name}`;
         if (entry.isDirectory()) waiting.push(inside);
         else if (entry.isSymbolicLink() && this.#isLinkToGuarded(inside)) return true;
-        // `xargs` splits the name `a .env` at its space and reads `.env`. It also removes quotes.
+        // `xargs` splits the name `a .env` at its space and reads the file `.env`. It also removes quotes from names.
         else if (/[\s"'\\]/.test(inside) && namesForXargs(inside).some((name) => this.#isGuarded(name, folder)))
           return true;
       }
@@ -160,8 +167,8 @@ export class GuardedFiles {
   }
 
   /**
-   * Checks whether a link leads to a guarded file. A link named `.env` that leads to a project's keys is left out,
-   * because `listProjectKeys` finds it.
+   * Checks whether a link leads to a guarded file. Ignores a link that is itself named `.env`, because
+   * `listProjectKeys` finds it.
    */
   #isLinkToGuarded(path: string): boolean {
     return this.#targetOf(path) !== null || (this.#isExplore && !hasKeysName(path) && leadsToProjectKeys(path));
@@ -175,7 +182,8 @@ export class GuardedFiles {
     const isGuarded = this.#targetOf(folder) === 'file';
     const isOther = (entry: Dirent) => entry.isFile() && !isGuarded && !names.includes(entry.name);
     const isProjectKeys = ({ name }: Dirent) => this.#isExplore && hasKeysName(name);
-    // In the shell, `*` does not match `.env`. Only a pattern that starts with a dot or with an unknown text does.
+    // In the shell, `*` does not match a name that starts with a dot, such as `.env`. Only a pattern that starts with a
+    // dot or with `ANY_TEXT` matches such a name.
     const mayStartWithDot = !/^(?:\*(?!\*)|[?[])/.test(part);
     return list(folder)
       .filter((entry) => pattern.test(entry.name) && (isProjectKeys(entry) ? mayStartWithDot : !isOther(entry)))
@@ -222,7 +230,9 @@ function toAbsolute(path: string, folder: string): string {
   return isAbsolute(written) ? written : `${normalizePath(folder)}/${written}`;
 }
 
-/** Converts a shell pattern. `*` also matches names that start with a dot, as in some shells. */
+/**
+ * Converts a shell pattern to a regular expression. `*` also matches names that start with a dot, as in some shells.
+ */
 export function toRegex(pattern: string): RegExp {
   const source = pattern
     .split(/(\*+|\?|\[(?:\[:\w+:\]|.)(?:\[:\w+:\]|[^\]])*\])/)

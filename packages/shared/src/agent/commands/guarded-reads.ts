@@ -11,7 +11,10 @@ import { namesIn, readScript } from './script-words.ts';
 // folder above it, as in `grep -r x ~`. A script in Python, for example, could also compute the name, but Explore mode
 // allows no such script.
 
-/** Only Explore mode parses longer commands, because the parser takes seconds for them. */
+/**
+ * The longest command that is parsed outside Explore mode, in characters. The parser would take seconds for a longer
+ * one.
+ */
 const MAX_PARSED = 20_000;
 
 /**
@@ -24,7 +27,8 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
   const expand = (texts: readonly string[]) => texts.flatMap((text) => possibleTexts(text, variables));
   const script = readScript(command, shell, isExplore ? Infinity : MAX_PARSED);
   const { words, patterns, calls, inputs } = script;
-  // In `xargs -I% cat a/%`, the placeholder is `%`. It can become any name.
+  // In `xargs -I% cat a/%`, the placeholder is `%`. It can become any name, because `xargs` replaces it by each name in
+  // its input.
   const placeholder = calls.flatMap((call) =>
     call[0] === 'xargs' ? (/ -I ?(\S+)/.exec(call.join(' '))?.[1] ?? []) : [],
   )[0];
@@ -44,7 +48,8 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
   const search = calls.find((written) => {
     const call = expand(written);
     if (!isExplore && cannotShow(call)) return false;
-    // A variable can expand to no word or to several. Then it is uncertain which words are the folders to search.
+    // A variable can become no word or several words. So in a command with a variable, it is uncertain which words are
+    // the folders to search.
     const isPlain = !written.some((word) => /\$[^\s)|/]|`/.test(word));
     return searchesAbove(call, folders, files, { listsFiles, isPlain });
   });
@@ -119,7 +124,8 @@ function searchesAbove(
   const isHere =
     !(isPlain && namesPlaces(program, args)) &&
     (readsEach || /^(?:rg|ag|ack)$/.test(program) || (SEARCHES_TEXT.test(program) && has(/^-\w*[rR]|^--\w*recursive/)));
-  // Git compares the links themselves, not their targets.
+  // `git diff` compares the links themselves and not the files to which they lead. So it reads no guarded file through
+  // a link.
   const comparesFolders = program === 'diff' && call[0] !== 'git';
   const followsLinks = readsEach || comparesFolders || has(FOLLOWS_LINKS);
   return folders.some((folder) => {
@@ -143,7 +149,8 @@ function placesOf(program: string, args: string[]): string[] {
 /** Checks whether the command names the folders to search, so that it does not search the current one. */
 function namesPlaces(program: string, args: string[]): boolean {
   if (program === 'find') return /^[^-(!]/.test(args[0] ?? '');
-  // Matches switches whose next word is no value. The 9 in `grep -r -m 9 x` could otherwise be mistaken for a folder.
+  // Matches switches without a value in the next word. If there are other switches, the words after them are uncertain:
+  // the 9 in `grep -r -m 9 x` is a value and not a folder.
   const plainSwitch = program.endsWith('grep')
     ? /^(?:-[EFHIPRachilnoqrsvwx]+$|--[\w-]+=)/
     : /^(?:-[FHacilnoqsvwx]+$|--[\w-]+=)/;

@@ -24,7 +24,7 @@ function findRelevantPatterns(command: string, patterns: Patterns): RelevantPatt
     .map(({ source, comment }) => ({ source, comment }));
 }
 
-/** Finds the rule that accepts the longest beginning of the command, and the position where it stops. */
+/** Finds the rule that matches the longest beginning of the command, and the position where the match ends. */
 function analyzePatternMismatch(untrimmed: string, patterns: Patterns): MismatchAnalysis | undefined {
   const command = untrimmed.trim();
   // No rule needs more than 500 characters, and comparing a very long command would take seconds.
@@ -35,7 +35,7 @@ function analyzePatternMismatch(untrimmed: string, patterns: Patterns): Mismatch
     const accepted = countAccepted(pattern, beginning) ?? 0;
     if (accepted > (best?.accepted ?? 0)) best = { accepted, pattern: { source, comment } };
   }
-  // The match must cover at least the program's name. A common first letter means nothing.
+  // A rule that matches only the first letters of the program's name is meant for another program, so it gives no hint.
   if (!best || best.accepted < firstWord(command).length) return undefined;
 
   const matchedPrefix = command.slice(0, best.accepted);

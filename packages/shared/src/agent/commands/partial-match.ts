@@ -28,7 +28,10 @@ const TOKEN = new RegExp(
   'gis',
 );
 
-/** Converts a pattern so that it also matches the beginnings of its texts: `ab` becomes `(?:a|$)(?:b|$)`. */
+/**
+ * Converts a pattern so that it also matches the beginning of a text: `ab` becomes `(?:a|$)(?:b|$)`, which also matches
+ * `a`.
+ */
 function forBeginnings(pattern: string): string {
   let result = '';
   const endings: string[] = [];

@@ -1,9 +1,10 @@
 import { isStartupFile } from './startup-files.ts';
 
 /**
- * Checks whether programs that only read would run code from a file of this name in their folder. `git log` runs
- * programs from a repository's configuration, and `python -m json.tool` loads a file `json.py`. In Explore mode such
- * files may not be written, not even to the session's own folders, because the next command could run them.
+ * Checks whether a program that normally only reads would run code from a file of this name. For example, `git log`
+ * runs programs from a repository's configuration, and `python -m json.tool` loads a file `json.py`. In Explore mode,
+ * an agent may not create such a file, not even in the session's own folders, because its next command could run the
+ * code.
  */
 export function isRunByPrograms(path: string): boolean {
   return path
@@ -12,16 +13,16 @@ export function isRunByPrograms(path: string): boolean {
     .some((name) => RUN_BY_PROGRAMS.test(name) || isStartupFile(name));
 }
 
-// Matches the parts of a name that a system ignores, so that a file cannot hide behind them. Windows treats `HEAD.` and
-// `HEAD::$DATA` as `HEAD`, and macOS ignores characters without a width.
+// Matches the parts of a file name that the system ignores. They are removed before the check, because Windows treats
+// `HEAD.` and `HEAD::$DATA` as `HEAD`, and macOS ignores characters without a width.
 const NOT_IN_NAMES = /[\u200b-\u200f\u202a-\u202e\u206a-\u206f\ufeff]|[. ]+$|:.*$/gs;
 
 const RUN_BY_PROGRAMS = new RegExp(
   `^(?:${[
-    '\\.git|HEAD', // every repository contains a file HEAD, even one that is not named .git
+    '\\.git|HEAD', // git can use any folder with a file HEAD as a repository
     '\\.pnp\\..*',
     '.*\\.(?:py\\w*|so|dylib|dll)',
-    '-.*', // when `*` is expanded, a program reads this name as a switch
+    '-.*', // if the shell expands `*` to this name, the program reads it as a switch
   ].join('|')})$`,
   'i',
 );

@@ -4,7 +4,8 @@ const MAX_TEXTS = 100;
 export const MAX_PATH_LENGTH = 4096;
 
 /**
- * Matches any text, even one that starts with a dot. A single `*` does not match a dot at the start, as in the shell.
+ * Replaces a part of a word that is unknown until the command runs, such as `$(date)`. Used as a pattern, it matches
+ * every text, even one that starts with a dot. A single `*` does not match a dot at the start, as in the shell.
  */
 export const ANY_TEXT = '**';
 
@@ -18,7 +19,7 @@ const UNKNOWN = /\$\([^]*\)|`[^`]*`|\$\{[^{}]*\}|\$[^\w]|\{[^{}]*\.\.[^{}]*\}|[@
 
 /**
  * Returns the texts to which a shell can expand a word, one for each value of its variables and each choice in `{a,b}`.
- * Unknown parts become `ANY_TEXT`.
+ * `ANY_TEXT` replaces the parts that are unknown until the command runs.
  */
 export function possibleTexts(word: string, variables: Variables): string[] {
   if (word.length > MAX_PATH_LENGTH) return [];
@@ -38,8 +39,8 @@ export function hasMoreTexts(word: string, variables: Variables): boolean {
 }
 
 /**
- * Checks whether the word contains a variable whose value is unknown. An earlier command can have set it, because some
- * runtimes keep their shell between commands.
+ * Checks whether the word contains a variable that neither the environment nor this script sets. An earlier command can
+ * have set it, because some runtimes keep their shell between commands.
  */
 export function namesUnknownVariable(word: string, variables: Variables): boolean {
   return [...word.matchAll(/\$\{?([a-z_]\w*)/gi)].some(([, name = '']) => valuesOf(name, variables).length === 0);

@@ -8,7 +8,7 @@ import { createLogger, safeJsonParse } from '../../utils/index.ts';
 
 const log = createLogger('agent');
 
-// powershell-parser.ps1 creates these answers and describes their fields.
+// The script powershell-parser.ps1 prints this data as JSON. The fields are described there.
 
 const elementSchema = z.object({ type: z.string(), text: z.string(), detail: z.string() });
 const nodeSchema = elementSchema.extend({ elements: z.array(elementSchema).default([]) });
@@ -22,7 +22,7 @@ export type PowerShellNode = z.infer<typeof nodeSchema>;
  * Throws if the code is invalid. Blocks this process until PowerShell has started and answered.
  */
 export function parsePowerShell(code: string): PowerShellNode[] | null {
-  // Tests use the script in the source folder, because nothing has been built.
+  // Tests use the script in the source folder, because its copy in the assets exists only after a build.
   const script =
     getBundledAssetsDir('powershell-parser.ps1') ?? fileURLToPath(new URL('../powershell-parser.ps1', import.meta.url));
   const run = runPowerShell(['-ExecutionPolicy', 'Bypass', '-File', script], code);

@@ -16,7 +16,7 @@ const ALIASES = new Map(
     .map((pair): [string, string] => [pair.replace(/=.*/, ''), pair.replace(/.*=/, '')]),
 );
 
-/** Returns a command's full name and its arguments as the command receives them. */
+/** Returns a command's full name and its arguments. For example, `gci src` becomes `Get-ChildItem` and `src`. */
 export function readCommand([command, ...args]: readonly PowerShellElement[]): Word[] {
   if (!command) return [];
   if (command.type !== 'StringConstantExpressionAst') return [command, ...args].map(({ text }) => unknownWord(text));
@@ -26,8 +26,8 @@ export function readCommand([command, ...args]: readonly PowerShellElement[]): W
 }
 
 /**
- * Reads the arguments of a cmdlet. It never treats a quoted text such as `'-Recurse'` as a parameter, so the text is
- * exact.
+ * Reads the arguments of a cmdlet. A cmdlet receives a quoted text such as `'-Recurse'` unchanged, and never treats it
+ * as a parameter.
  */
 function toArguments({ type, text, detail }: PowerShellElement): Word[] {
   if (type === 'StringConstantExpressionAst') return [exactWord(detail)];
@@ -56,9 +56,9 @@ function toProgramArguments(program: string, args: readonly PowerShellElement[])
 }
 
 /**
- * Checks whether the program may receive other words than the written text. On Windows, a program receives its
- * arguments as one line and splits it itself. Older versions of PowerShell omit empty words and do not escape quotes,
- * so the program can split the line at other places.
+ * Checks whether the program may receive other words than the text shows. On Windows, PowerShell sends all arguments as
+ * one line, and the program splits this line into words. Older versions of PowerShell omit empty words and do not
+ * escape quotes, so the program can split the line at the wrong places.
  */
 function mayBeSplit(text: string): boolean {
   const quotes = text.split('"').length - 1;

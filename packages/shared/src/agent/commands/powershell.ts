@@ -28,7 +28,8 @@ export function getPowerShellRejectionReason(
   let folders: Folders = cwd === undefined ? [] : [cwd];
   const lastCommand = nodes.findLast(({ type }) => type === 'CommandAst');
   for (const node of nodes) {
-    // Only the last command may write, because an earlier one could affect those after it.
+    // Only the last command may write a file, because the file of an earlier command could change what later commands
+    // do.
     const target = node.type !== 'CommandAst' || node === lastCommand ? extractPowerShellWriteTarget(node) : null;
     if (target !== null && mayWriteTo?.(target)) continue;
     const words = node.type === 'CommandAst' ? readCommand(node.elements) : [];
@@ -114,7 +115,10 @@ function judgeCommand(
   return judgeSimpleCommand(words, [...known, PASSING_ON], folders);
 }
 
-/** Programs whose names are no alias or function in PowerShell, so that `--help` reaches the program itself. */
+/**
+ * Programs that certainly receive `--help`. For other names, PowerShell may have an alias or function that treats
+ * `--help` as an ordinary text.
+ */
 const EXPLAINS_ITSELF = /^(?:git|gh|docker|kubectl|helm|az|aws|npm|node|pip3?|python3?|go|cargo|dotnet|rg|fd|jq)$/;
 
 /** These commands only print their input, so they are allowed without a rule. */

@@ -20,12 +20,12 @@ export interface Script {
   expansions: string[];
 }
 
-/** An environment variable in PowerShell. */
+/** Matches an environment variable in PowerShell, such as `$env:PATH`. */
 const ENVIRONMENT_VARIABLE = /\$\{?env:\w+/gi;
 
 export function readScript(command: string, shell: Shell, maxLength: number): Script {
   // PowerShell escapes characters with a backtick, and separates folders with a backslash. The parser expects bash, in
-  // which the backslash would be an escape.
+  // which the backslash would be an escape. So backticks are removed, and backslashes become slashes.
   const source = shell === 'powershell' ? command.replaceAll('`', '').replaceAll('\\', '/') : command;
   const words: string[] = [];
   const patterns: string[] = [];
@@ -38,7 +38,7 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
     const read = (node: WordNode): ShellWord => {
       const { text, isExact } = readWord(node, textOf);
       if (isExact) return { text, isExact };
-      // Only the shell can resolve an escape such as `\x2e`, so the escape can become any text.
+      // Only the shell can resolve an escape such as `\x2e`, so the escape is replaced by a pattern for any text.
       const pattern = text.replace(/\\(?:[xu][\da-f]{1,8}|[0-7]{1,3}|c?.)/gi, ANY_TEXT);
       patterns.push(pattern);
       return { text: pattern, isExact };

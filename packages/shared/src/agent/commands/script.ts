@@ -22,7 +22,9 @@ interface Context {
   folders: Folders;
 }
 
-/** Longer scripts would block the application for seconds. */
+/**
+ * The most commands and words that a script may have. Judging a longer script would block the application for seconds.
+ */
 const MAX_SIZE = 2000;
 
 /** Returns the first reason not to run a bash script, or null. */
@@ -92,7 +94,8 @@ function judgeExpansions(node: Node, textOf: Script['textOf']): BashRejectionRea
 }
 
 /**
- * Checks for a command that only prints text. `printf` can also set a variable, with `-v` or with `%n` in its format.
+ * Checks for an `echo` or `printf` that only prints text. With `-v`, or with `%n` in its format, `printf` also sets a
+ * variable.
  */
 function onlyWritesText([program, ...args]: Word[]): boolean {
   if (program?.text !== 'printf') return program?.text === 'echo';

@@ -15,8 +15,8 @@ import type { Word } from './words.ts';
 type Patterns = MergedPermissionsConfig['readOnlyBashPatterns'];
 
 /**
- * Judges a program with its arguments. A rule must allow it, and the arguments must not make a reading program write or
- * run something.
+ * Judges a program with its arguments. A permission rule must allow the command. The arguments must not make a program
+ * that normally only reads write a file or run another program.
  */
 export function judgeSimpleCommand(
   words: readonly Word[],
@@ -51,10 +51,10 @@ export function judgeSimpleCommand(
     : noSafePattern(command, patterns);
 }
 
-/** Checks that the first word is the name of the program that runs, without a space or a variable in it. */
+/** Checks whether the first word certainly names the program that runs. It must not contain a space or a variable. */
 function isCertain(program: Word, wordCount: number): boolean {
-  // A variable alone, such as `$x`, is only printed by PowerShell. With a second word, as in `$x rm`, bash runs `rm` if
-  // the variable is empty.
+  // A variable without other words, such as `$PSVersionTable`, is accepted because PowerShell only prints its value.
+  // `$x rm` is not accepted, because bash runs `rm` if the variable is empty.
   if (wordCount === 1 && /^\$\w+(?::\w+)?(?:\.\w+)*$/.test(program.text)) return true;
   return program.isExact && !/\s/.test(program.text);
 }
@@ -71,7 +71,8 @@ function isMeantFor(program: string, command: string, { regex, source }: Pattern
   const isCmdlet = /^[a-z]+-[a-z]+$/i.test(program);
   const expression = isCmdlet ? new RegExp(source, 'i') : regex;
   if (!expression.test(command)) return false;
-  // `file-rename x` and `ls/../rm x` match `^file\b` and `^ls\b`, but these rules are for other programs.
+  // `file-rename x` and `ls/../rm x` match the rules `^file\b` and `^ls\b`, but these rules are meant for the programs
+  // `file` and `ls`.
   const beginning = /^\w+(?=\W)/.exec(program)?.[0];
   const other = beginning === undefined ? undefined : beginning + command.slice(program.length);
   return other === undefined || HELP_PATTERNS.has(source) || !expression.test(other);

@@ -6,9 +6,9 @@ import { followLinks, normalizePath, paths } from '../../utils/index.ts';
 import { remotesByName, skipGitSwitches } from './programs/index.ts';
 import type { Word } from './words.ts';
 
-// Some programs that only read also run commands from a file in their folder or in a folder above it. For example,
-// `yarn list` runs the program that `.yarnrc.yml` names. This module calls such a file a startup file. It is dangerous
-// because the folder may be a clone of a stranger's project.
+// Some programs run commands from a file in their folder or in a folder above it, even when they only print
+// information. For example, `yarn list` runs the program that `.yarnrc.yml` names. This module calls such a file a
+// startup file. It is dangerous because the folder may be a clone of a stranger's project.
 
 /**
  * The folders in which a command may run. There can be several, because a `cd` before it may have failed or may have
@@ -51,9 +51,9 @@ const HELP_READS_NO_FILES = new Set(
 );
 
 /**
- * Matches files that are never startup files. When an unknown program prints its help, any other file may be one. For
- * example, some build tools run the project's `SConstruct` or `premake5.lua` first, because the help can list the
- * project's tasks.
+ * Matches files from which no program runs commands, such as `README.md`. An unknown program may run commands from any
+ * other file, even when it only prints its help. For example, some build tools first run the project's `SConstruct` or
+ * `premake5.lua`, because the help can list the project's tasks.
  */
 const NO_STARTUP_FILES = new RegExp(
   `^(?:${[
@@ -66,7 +66,7 @@ const NO_STARTUP_FILES = new RegExp(
 const VERSION_FILES =
   '.tool-versions .ruby-version .node-version .python-version .go-version .java-version .php-version';
 
-/** Common project files that are startup files only if they contain a certain text. */
+/** Files that many projects have. Programs run commands from such a file only if it contains a certain text. */
 const COMMON_STARTUP_FILES = [
   // Version managers accept a path instead of a version, and run the program at that path.
   ...VERSION_FILES.split(' ').map((file) => ({
@@ -82,7 +82,7 @@ const COMMON_STARTUP_FILES = [
 ];
 const MAX_TEXT_SIZE = 1_000_000;
 
-/** Checks whether any program uses a file or folder of this name as a startup file. */
+/** Checks whether any program runs commands from a file or folder of this name, such as `.yarnrc.yml`. */
 export function isStartupFile(name: string): boolean {
   return (
     [...STARTUP_FILES.values()].some((names) => names.test(name)) ||
@@ -91,8 +91,8 @@ export function isStartupFile(name: string): boolean {
 }
 
 /**
- * Subcommands that only read. Others, such as `npm run lint`, need a rule of the user's own, and with that the user
- * accepts that the project's code runs.
+ * Subcommands that only read. Any other subcommand, such as `npm run lint`, runs only if the user has written a
+ * permission rule for it. With that rule, the user accepts that the project's code runs.
  */
 const READING_SUBCOMMAND =
   /^(?:-.*|ls|list|view|info|show|outdated|audit|search|explain|why|config|licenses|tree|metadata|pkgid|verify-project|version|freeze|dependency|environment|mod|pm)$/s;
@@ -145,7 +145,10 @@ function gitFolders(args: readonly Word[], folders: Folders): Folders {
   return targets.reduce<Folders>((places, target) => places && enter(target, places), folders);
 }
 
-/** Returns the file `.git` that git would use, or undefined if git finds a repository folder first. */
+/**
+ * Returns the file named `.git` that git would use. Returns undefined if git finds a folder named `.git` first, or
+ * neither.
+ */
 function findGitFile(start: string): string | undefined {
   for (const folder of withFoldersAbove(followLinks(start) ?? start)) {
     const path = join(folder, '.git');
@@ -165,7 +168,10 @@ function leadsIntoRepository(gitFile: string): boolean {
   return !!folder && /\/\.git\/(?:worktrees|modules)\/./.test(normalizePath(folder));
 }
 
-/** Returns a reason not to run a reading command in these folders, such as a startup file. */
+/**
+ * Checks a command that only reads. Returns a reason not to run it in these folders, for example because one of them
+ * contains a startup file.
+ */
 export function objectToFolders(program: string, args: readonly Word[], folders: Folders): string | undefined {
   const name = nameOf(program);
   const toRemotes = name === 'git' ? objectToRemotes(args, folders) : undefined;
@@ -214,8 +220,8 @@ function nameOf(program: string): string {
 }
 
 /**
- * Returns the folder and those above it, but stops before the home folder, because that and everything above it belong
- * to the user.
+ * Returns the folder and the folders above it that may belong to a stranger's project. Stops before the home folder,
+ * because that folder and those above it belong to the user.
  */
 function withFoldersAbove(start: string): string[] {
   const folders: string[] = [];

@@ -40,9 +40,9 @@ const FILES = {
 };
 
 // Each command gets its own home folder with the project in it. GIT_NO_LAZY_FETCH=0 makes git fetch missing objects, as
-// older versions always do, so that it runs the program in the planted repository's configuration. `alarm` sets a time
-// limit, which stays in force when `exec` replaces perl by the command. The comparison ignores git's index, because git
-// updates the index even when it only reads.
+// older versions always do. Git then runs the program that `plantRepository` has written to the repository's
+// configuration. `alarm` sets a time limit, which stays in force when `exec` replaces perl by the command. The
+// comparison ignores git's index, because git updates the index even when it only reads.
 const RUN_ONE = `
   export HOME=$PWD/homes/$0 GIT_CEILING_DIRECTORIES=$PWD/homes/$0 GIT_NO_LAZY_FETCH=0
   cp -R template "$HOME" && cd "$HOME/project" || exit

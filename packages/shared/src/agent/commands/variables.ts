@@ -16,7 +16,8 @@ const STEERING = new RegExp(
     'IFS|ENV|BASH_?.*|ZDOTDIR|SHELL|SHELLOPTS|BASHOPTS|PS4|PWD|(?:READ)?NULLCMD',
     // Windows
     'USERPROFILE|(?:LOCAL)?APPDATA|PROGRAMDATA|COMSPEC|SYSTEMROOT|PATHEXT',
-    // PowerShell's variables, which can replace a program's name or the path of an output file
+    // PowerShell's own variables. The check allows them as a command, as in `$Host`, or after `>`, as in `> $null`. If
+    // a script could set them, bash would run the program or write the file that they name.
     'Host|PSVersionTable|null',
     // read by every program
     'LD_.*|DYLD_.*|GCONV_.*|LOCPATH|NLSPATH|TEXTDOMAIN.*|TERMINFO.*|TERMCAP|MALLOC_.*|OPENSSL_.*|SSL.*|KRB5.*|GIO_.*',
@@ -32,7 +33,7 @@ const STEERING = new RegExp(
     '.*(?:PAGER|EDITOR|VISUAL|BROWSER|ASKPASS|PATH|FLAGS|OPTIONS|CONFIG|CONFIG_DIR|PRELOAD|PROXY|HOME)',
     '.*_(?:SHELL|COMMAND|CMD|PROGRAM|WRAPPER|HOOKS?|PLUGINS?|OPTS?|ARGS|CONF|FILE)|.*OPT|.*(?<!S)RC',
   ].join('|')})$`,
-  'i', // npm and Windows ignore the case, and in zsh `path` is the same as PATH
+  'i', // npm and Windows ignore the case of variables, and in zsh `path` is the same as PATH
 );
 
 const HARMLESS =

@@ -13,7 +13,7 @@ const BEHIND = String.raw`(?=[\s;&|()<>]|$)`;
 const PATH = String.raw`(?<![\w\\])[a-z]:(?:\\[^\\\s"'$\x60;&|()<>{}[\]]+)*\\?${BEHIND}`;
 const QUOTED_FOLDER = String.raw`"[a-z]:(?:\\[^\\"$\x60\n]+)*\\"${BEHIND}`;
 
-// Other quoted texts are matched as a whole, so that they stay unchanged.
+// Also matches every other quoted text as a whole, so that a path inside such a text stays unchanged.
 const PIECE = new RegExp(
   [`'[^']*'`, QUOTED_FOLDER, String.raw`"(?:[^"\\]|\\.)*"`, PATH, String.raw`\\.`].join('|'),
   'gis',

@@ -1,14 +1,17 @@
 import { is, type Node, type Script, type WordNode } from './syntax.ts';
 
-/** A word of a command, as the program receives it. */
+/**
+ * A word of a shell command. The shell can expand a word before the program receives it. For example, `$NAME` becomes a
+ * value and `*.ts` becomes the names of files.
+ */
 export interface Word {
   /** The word without its quotes. Variables and patterns are not expanded. */
   text: string;
-  /** The program receives exactly this text. */
+  /** True if the shell expands nothing in the word, so that the program receives exactly `text`. */
   isExact: boolean;
-  /** The program receives exactly one word. */
+  /** True if the program receives exactly one word. `*.ts` can become several. */
   isSingle: boolean;
-  /** The shell may expand the word to switches. For example, `*` becomes `-r` if there is a file named `-r`. */
+  /** True if the shell may expand the word to switches. For example, `*` becomes `-r` if there is a file named `-r`. */
   hidesSwitches: boolean;
 }
 
@@ -24,16 +27,19 @@ export function readWord(node: WordNode, textOf: Script['textOf']): Word {
 }
 
 /**
- * A part of a word. `shape` is the text in a form that shows what the shell may expand. Quoted characters become `x`,
- * except dashes. Variables become `§` if they contain a path or name that no command can choose, `$` for any single
- * word, and `¤` for any number of words. For example, the shape of `"a b"$HOME/*` is `xxx§/*`.
+ * A part of a word. `shape` shows what the shell may expand in it. Quoted characters become `x`, except dashes. A
+ * variable becomes one of these signs:
+ * - `§` if its value is a path that no command can choose, such as `$HOME`
+ * - `$` if its value is unknown, but certainly a single word
+ * - `¤` if its value is unknown and can be several words
+ * For example, the parts of `"a b"$HOME/*` have the shapes `xxx`, `§` and `/*`.
  */
 interface Piece {
   text: string;
   shape: string;
 }
 
-/** Checks for `[ab]`, `{a,b}` or `{1..9}`, but not `HEAD@{1}`. */
+/** Checks for a pattern that the shell expands, such as `[ab]`, `{a,b}` or `{1..9}`. `HEAD@{1}` is no such pattern. */
 function isPattern(shape: string): boolean {
   const inBraces = shape.slice(shape.indexOf('{') + 1, shape.lastIndexOf('}') + 1);
   return (
@@ -42,8 +48,8 @@ function isPattern(shape: string): boolean {
   );
 }
 
-// Matches the shapes of words that cannot become an unknown switch. Every word to which they expand starts with a
-// harmless character, or with the name of a long switch.
+// Matches the `shape` of a word that the shell cannot expand to an unexpected switch. Such a word starts with a
+// character other than a dash, or with the name of a long switch.
 const HIDES_NO_SWITCH = new RegExp(
   [
     '^[^-$*?[{]', // src/*
@@ -53,15 +59,15 @@ const HIDES_NO_SWITCH = new RegExp(
   's',
 );
 
-// `$HOME` always contains the same path. Other variables can contain text from a command. For example, `$_` is the last
-// word of the previous one.
+// `$HOME` always contains the same path. An earlier command can choose the value of other variables. For example, `$_`
+// is the last word of the previous command.
 const FIXED_VARIABLE = /^\$\{?HOME\}?$/;
-// `$PWD` starts with a slash, so it is never a switch. It is a single word only in quotes, because it can contain
-// spaces.
+// `$PWD` is a path that starts with a slash, so it is never a switch. Without quotes it can become several words,
+// because the path can contain spaces.
 const FOLDER_VARIABLE = /^\$\{?PWD\}?$/;
 
 // The shell on macOS is zsh. It expands `$=name` to several words, and `$name[2,9]` and `$name:t` to a part of the
-// value, even in double quotes.
+// value, even in double quotes. So a word with one of these forms is never treated as a single known text.
 const ZSH_ONLY = /\$(?:[=~^+]|\w+[:[])/;
 
 function piecesOf(part: Node, textOf: Script['textOf']): Piece[] {
@@ -81,7 +87,8 @@ function pieceInQuotes(part: Node, textOf: Script['textOf']): Piece {
 function bareText(source: string): Piece[] {
   return (source.match(/\\.|[^\\]+|\\$/gs) ?? []).map((text) => {
     if (text === '\\\n') return quoted('');
-    // A backslash at the end of the command counts as unknown, because some shells keep it and others remove it.
+    // Some shells keep a backslash at the end of the command, and others remove it. So it gets the shape of an unknown
+    // value.
     if (text === '\\') return { text, shape: '$' };
     return text.startsWith('\\') ? quoted(text.slice(1)) : { text, shape: text };
   });
@@ -96,8 +103,8 @@ const ESCAPES = new Map([
 ]);
 
 /**
- * Returns the text of `$'…'`. The text counts as unknown if it contains an escape that is not in `ESCAPES`, because
- * shells differ in these escapes, and some end the text at a NUL.
+ * Returns the text of `$'…'`, in which the shell replaces escapes such as `\n`. Shells differ in the escapes that are
+ * not in `ESCAPES`. So a text with such an escape gets the shape of an unknown value.
  */
 function escapedText(source: string): Piece {
   const escapes = source.match(/\\./gs) ?? [];

@@ -4,8 +4,8 @@ import { all, type Rule } from './rules.ts';
 // Rules for PowerShell's own commands. Their parameters start with one dash and can be shortened.
 
 /**
- * Parameters whose value is the name of a variable. Such a name can also mean an environment variable or a file, as in
- * `-OutVariable env:PATH`.
+ * Parameters that name a variable to which the cmdlet writes. The name can also mean an environment variable or a file,
+ * as in `-OutVariable env:PATH`.
  */
 const NAMES_A_VARIABLE = /^-(?:(?:out|error|warning|information)v.*|p(?:i(?:p.*)?)?|[oepwi]v)$/i;
 

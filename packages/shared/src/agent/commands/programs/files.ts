@@ -86,8 +86,8 @@ function readingSed(args: readonly Word[]): string | undefined {
   if (other) return `\`${other.text}\` can make it write or run something. Use -n, -E and -e`;
 
   const scripts = args.filter((_, index) => /^-\w*e$/.test(args[index - 1]?.text ?? ''));
-  // For some systems, the script of `sed a -e b` is `a`, because they accept switches only before the first other word.
-  // So `a` is checked too.
+  // Some systems accept switches only before the first other word. There, the script of `sed a -e b` is `a` and not
+  // `b`, so both are checked.
   const [first] = operandsOf(args);
   if (first && !scripts.some((script) => args.indexOf(script) <= args.indexOf(first))) scripts.push(first);
   const writing = scripts.find((script) => !script.isExact || !isReadingSedScript(script.text));

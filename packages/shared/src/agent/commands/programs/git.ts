@@ -7,7 +7,7 @@ const listing =
   '--list -l --contains --no-contains --merged --no-merged --points-at --sort --format --column --no-column --color ' +
   '--no-color -i --ignore-case --omit-empty';
 
-/** The rule for git. The harmless switches before the subcommand are already removed. */
+/** The rule for git. Expects that `skipGitSwitches` has removed the harmless switches before the subcommand. */
 export const gitRule: Rule = (args) => {
   const first = args[0]?.text ?? '';
   return first.startsWith('-') ? `\`${first}\` can make git run something. Begin with the subcommand` : reading(args);
@@ -58,8 +58,8 @@ function objectToAddresses(remotes: readonly Word[]): string | undefined {
 }
 
 /**
- * Returns the remotes that a command contacts by name. The caller must check these names, because git uses an unknown
- * one as the path of a folder.
+ * Returns the remotes that a command contacts by name, such as `origin`. The caller must check these names, because git
+ * uses the name of an unknown remote as the path of a folder.
  */
 export function remotesByName(args: readonly Word[]): string[] {
   const [subcommand, ...rest] = skipGitSwitches(args);

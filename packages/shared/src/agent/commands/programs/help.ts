@@ -3,8 +3,8 @@ import type { Word } from '../words.ts';
 /** The two permission rules that allow any program to print its help. */
 export const HELP_PATTERNS: ReadonlySet<string> = new Set(['--help\\b', '-h\\b$']);
 
-// The largest number of words between the program and `--help`. With one more, `docker run image --help` would run the
-// image.
+// The most words that are allowed between the program and `--help`. For `docker` only one is allowed, because `docker
+// run image --help` runs the image.
 const SUBCOMMAND_DEPTH = new Map(
   Object.entries({
     git: 1,

@@ -1,8 +1,8 @@
 import type { Word } from '../words.ts';
 import { all, never, only, subcommands, type Rule } from './rules.ts';
 
-// These programs have a switch for every setting, including the programs that they run and the files that they write.
-// So the allowed switches are listed here.
+// These programs have very many switches, and some of them run programs or write files. So the rules list the switches
+// that are allowed, not those that are refused.
 
 const npmSwitches = only(
   '--json --long -l --parseable -p --global -g --all -a --depth --omit --include --prod --production --dev --registry ' +
@@ -26,8 +26,8 @@ export const packageRules: Record<string, Rule> = {
   npm: subcommands({
     'ls list outdated search explain why config': npmSwitches,
     'view info show': all(npmSwitches, asksRegistry),
-    // `npm audit signatures` requests the versions that the project's installed packages claim to have. If such a
-    // version is the address of a repository, npm runs the scripts that build the package.
+    // `npm audit signatures` is refused, because it requests each package in the version that the project claims to
+    // have installed. If that version is the address of a repository, npm runs the scripts that build the package.
     audit: all(npmSwitches, never('fix signatures')),
   }),
   yarn: subcommands({

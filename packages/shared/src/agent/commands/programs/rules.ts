@@ -6,13 +6,13 @@ import type { Word } from '../words.ts';
  */
 export type Rule = (args: readonly Word[]) => string | undefined;
 
-// A list of switches is a single text, such as '-o --output'. Some short switches can have their value in the same
-// word, as in `-ojson`. For `never` and `atMost`, these switches are also in the text `withValue`. For `only`, they end
-// with a `=`.
+// The functions below receive a list of switches as a single text, such as '-o --output'. `withValue` lists the
+// switches that take a value, so that `-ojson` is read as `-o` with the value `json`, and not as five switches. In the
+// list for `only`, such short switches end with `=` instead, as in '-o='.
 
 /**
- * Refuses these switches and words and allows all others. Also finds long switches that are shortened or written with
- * `_` instead of `-`.
+ * Refuses the switches and words in `forbidden`, and allows all others. Also finds long switches that are shortened or
+ * written with `_` instead of `-`.
  */
 export function never(forbidden: string, withValue = ''): Rule {
   const switches = forbidden.split(' ');
@@ -25,7 +25,7 @@ export function never(forbidden: string, withValue = ''): Rule {
   };
 }
 
-/** Allows only these switches, and all words that are no switches. */
+/** Allows only the switches in `allowed`. Words that are no switches are always allowed. */
 export function only(allowed: string): Rule {
   const names = allowed.split(' ');
   const withValue = names.filter((name) => name.endsWith('=')).join(' ');
@@ -44,8 +44,8 @@ export function only(allowed: string): Rule {
 }
 
 /**
- * Allows at most `count` words, counted from the first one that is no switch. Later switches count too, because for
- * some systems `uniq a -c` means that the result is written to a file named `-c`.
+ * Allows at most `count` words, counted from the first one that is no switch. Later switches count too, because some
+ * systems treat them as file names. There, `uniq a -c` writes its result to a file named `-c`.
  */
 export function atMost(count: number, why: string, withValue = ''): Rule {
   return (args) => {
@@ -67,8 +67,8 @@ export function all(...rules: Rule[]): Rule {
 }
 
 /**
- * Applies the rule of the subcommand. Subcommands that are not in the table need no rule here, because only the user's
- * own permission rules can allow them.
+ * Applies the rule that `table` contains for the subcommand. A subcommand that is not in `table` needs no rule here,
+ * because only the user's own permission rules can allow it.
  */
 export function subcommands(table: Record<string, Rule>): Rule {
   const rules = new Map(Object.entries(table).flatMap(([names, rule]) => names.split(' ').map((name) => [name, rule])));

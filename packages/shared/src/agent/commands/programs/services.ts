@@ -122,8 +122,8 @@ const ADDRESS = /^(?:\w+:\/\/(?<host>[^/]*)|git@(?<gitHost>[^/:]*))/i;
 const HOST_IN_NAME = /^([\w-]+(?:\.[\w-]+)+(?::\d+)?|[\w-]+:\d+)\/[^/\s]+\/[^/\s]+$/;
 
 /**
- * Refuses other servers than GitHub's own, because `gh` would send them a token from the environment. That token is
- * meant for a company's own GitHub server.
+ * Refuses servers other than github.com, because `gh` would send them a token from the environment. That token is meant
+ * only for a company's own GitHub server.
  */
 function asksGitHub(args: readonly Word[]): string | undefined {
   const other = args.find(({ text }) => {
