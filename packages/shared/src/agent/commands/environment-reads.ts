@@ -15,7 +15,8 @@ const ASKS_ENVIRONMENT = new RegExp(
   [
     String.raw`\$ENV\b`,
     String.raw`(?<![.\w"'$-])(?:str)?env(?:subst)?\b(?!\s*:|["'\w-]|\.(?:json|ya?ml|xml)$)`,
-    // `1-env.API_KEY` fails, and its error quotes the key. `my-env.json` and `my-env` are files.
+    // Matches `1-env.API_KEY`, because the error message of this subtraction quotes the key. Does not match the names
+    // of files, such as `my-env.json` and `my-env`.
     String.raw`-env\b(?!["'\w-]|\.(?:json|ya?ml|xml)$|$)`,
     String.raw`(?<![.\w"])(?:import|include)\s*"|^-[a-zA-Z]*[fL]|^--from-file`,
   ].join('|'),

@@ -84,7 +84,7 @@ const PS_VALUED_WITH_DASH = ['-C', '-G', '-g', '-s', '-u'];
 
 /**
  * Refuses `ps e` and `ps auxe`, because they print the environment of every process, which can contain keys. `ps -axe`
- * does the same: if `ps` does not accept some switch, it reads all of them again as if they had no dash.
+ * prints it too: if `ps` does not accept a switch, it reads all switches again as if they had no dash.
  */
 function showingNoEnvironment(args: readonly Word[]): string | undefined {
   const texts = args.map(({ text }) => text);
@@ -97,7 +97,10 @@ function showingNoEnvironment(args: readonly Word[]): string | undefined {
   return shows ? 'It may show the environment of processes. Write switches as in `ps -ef` or `ps aux`' : undefined;
 }
 
-/** Whether `ps` accepts the switches that have a dash: together, and with these users and groups. */
+/**
+ * Checks whether `ps` certainly accepts the switches with a dash, so that it does not read them again without the dash.
+ * It accepts only some of them together, and only users and groups that exist.
+ */
 function isReadOnce(texts: readonly string[]): boolean {
   const { switches } = readArguments(texts, [...PS_VALUED, ...PS_VALUED_WITH_DASH]);
   const letters = switches.flatMap(({ name }) => (name.startsWith('--') ? [] : name.slice(1))).join('');
