@@ -78,9 +78,9 @@ function showing([action, ...args]: readonly Word[]): string | undefined {
 }
 
 /** Switches of `ps` that take a value both with a dash and without one. */
-const PS_VALUED = ['-o', '-O', '-k', '-p', '-q', '-t', '-U'];
+const PS_WITH_VALUE = ['-o', '-O', '-k', '-p', '-q', '-t', '-U'];
 /** Switches of `ps` that take a value only with a dash. */
-const PS_VALUED_WITH_DASH = ['-C', '-G', '-g', '-s', '-u'];
+const PS_WITH_VALUE_AFTER_DASH = ['-C', '-G', '-g', '-s', '-u'];
 
 /**
  * Refuses `ps e` and `ps auxe`, because they print the environment of every process, which can contain keys. `ps -axe`
@@ -89,8 +89,11 @@ const PS_VALUED_WITH_DASH = ['-C', '-G', '-g', '-s', '-u'];
 function showingNoEnvironment(args: readonly Word[]): string | undefined {
   const texts = args.map(({ text }) => text);
   const { switches, operands } = isReadOnce(texts)
-    ? { ...readArguments(texts, [...PS_VALUED, ...PS_VALUED_WITH_DASH, '--format', '--sort', '--ppid']), switches: [] }
-    : readArguments(texts, PS_VALUED);
+    ? {
+        ...readArguments(texts, [...PS_WITH_VALUE, ...PS_WITH_VALUE_AFTER_DASH, '--format', '--sort', '--ppid']),
+        switches: [],
+      }
+    : readArguments(texts, PS_WITH_VALUE);
   const isUnclear = args.some(({ text, isExact }) => operands.includes(text) && !isExact);
   const shows =
     isUnclear || switches.some(({ name }) => name === '-e') || operands.some((word) => /^[a-z]*e/i.test(word));
@@ -102,7 +105,7 @@ function showingNoEnvironment(args: readonly Word[]): string | undefined {
  * It accepts only some of them together, and only users and groups that exist.
  */
 function isReadOnce(texts: readonly string[]): boolean {
-  const { switches } = readArguments(texts, [...PS_VALUED, ...PS_VALUED_WITH_DASH]);
+  const { switches } = readArguments(texts, [...PS_WITH_VALUE, ...PS_WITH_VALUE_AFTER_DASH]);
   const letters = switches.flatMap(({ name }) => (name.startsWith('--') ? [] : name.slice(1))).join('');
   const isKnown = (value: string) => /^(?:\d+|root)$/.test(value) || value === userInfo().username;
   return (
