@@ -53,7 +53,7 @@ export class Shell extends Emitter<ShellEvents> {
   #browser: Promise<Browser> | null = null;
   /** The browser, once it has started. */
   #current: Browser | undefined;
-  /** Resolves when the previous browser, which ended with its last window, is gone. */
+  /** Resolves when the previous browser is gone. `#endUnusedBrowser` ends a browser when its last window has closed. */
   #formerEnd: Promise<void> | undefined;
   #lastLoss = Number.NEGATIVE_INFINITY;
   #lastPageId = 0;
@@ -255,7 +255,8 @@ export class Shell extends Emitter<ShellEvents> {
     });
     this.#current = browser;
     browser.on('stray', ({ openerId }) => {
-      // A click on the application's icon makes the browser open a tab that no page asked for.
+      // On macOS, a click on the application's icon makes the browser open a new tab. No page has opened that tab, so
+      // it has no `openerId`.
       if (openerId === undefined) this.emit('activated');
     });
     browser.helper.on('notification-clicked', (clicked) => {
@@ -268,8 +269,7 @@ export class Shell extends Emitter<ShellEvents> {
   }
 
   /**
-   * Ends the browser when its last window has closed. The browser cannot be kept for the next window, because most
-   * browsers without windows end by themselves. Only a browser with an icon of its own in the tray would keep running.
+   * Ends the browser when its last window has closed, because most browsers without windows end by themselves anyway.
    * `#formerEnd` makes the next window wait until this browser is gone. On macOS the browser keeps running, with its
    * icon in the dock.
    */
@@ -312,7 +312,10 @@ export class Shell extends Emitter<ShellEvents> {
     return { page: this.#blankPageOf(page.id), bounds: normalBounds };
   }
 
-  /** Each window has its own blank page, because the browser reports a new window only by the address that it opens. */
+  /**
+   * Returns the address of the window's first, empty page. It contains the page's id, because the shell recognises a
+   * new window in the browser only by its address.
+   */
   #blankPageOf(pageId: number): string {
     return `${this.#server.blankPage}?${pageId}`;
   }

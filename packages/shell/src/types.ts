@@ -19,7 +19,7 @@ export interface ShellOptions {
   name: string;
   /** Folder for the browser's profile and the helper extension. Two running shells must not share it. */
   dataDir: string;
-  /** The pages' files. */
+  /** The folder with the pages' files. */
   pagesDir: string;
   /**
    * The address of a development server that serves the pages instead of `pagesDir`. The pages still get their link to
@@ -33,7 +33,10 @@ export interface ShellOptions {
   pageScripts: string[];
   /** Window icon, a PNG file. */
   icon?: string;
-  /** A script that can make a new window's blank page dark. Without it, the blank page follows the system. */
+  /**
+   * A script that can make a new window's blank page dark. Without this script, the page is dark if the system uses
+   * dark colours.
+   */
   appearanceScript?: string;
   /** The browser's program. If absent, the usual places are searched. */
   browser?: string;

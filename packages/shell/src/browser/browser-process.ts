@@ -15,10 +15,7 @@ export interface BrowserProcessOptions {
   profile: string;
   /** The class of the browser's windows, by which Linux desktops find the application's name and icon. */
   windowClass: string;
-  /**
-   * `host:port address:port`, such as `app.localhost:80 127.0.0.1:4321`. For requests to the first, the browser
-   * connects to the second.
-   */
+  /** Such as `app.localhost:80 127.0.0.1:4321`. The browser sends requests for the first address to the second one. */
   route: string;
   isHeadless: boolean;
   hasDebuggingPort: boolean;
@@ -46,7 +43,8 @@ export async function startBrowserProcess(
     const answer = await process.pipe.browser.send('Browser.getVersion').catch(() => null);
     if (answer) return { process, version: answer.product };
     const end = await process.ended;
-    // If the main process was killed, its browser may still be ending and using the profile. So try again for a while.
+    // A killed main process may leave its browser running for a moment, and that browser still uses the profile. So the
+    // start is tried again.
     if (!end.wasProfileBusy || Date.now() > deadline) throw new Error(`The browser did not start. ${end.reason}`);
     await sleep(200);
   }
@@ -77,13 +75,13 @@ export class BrowserProcess {
     this.ended = new Promise((resolve) => {
       this.#child.on('error', (error) => resolve({ reason: error.message, wasProfileBusy: false }));
       this.#child.on('exit', async (status, signal) => {
-        // The last lines of the browser's output may arrive after its exit.
+        // Waits for the last lines of the browser's output, because they may arrive after its exit.
         await Promise.race([once(this.#child, 'close'), sleep(500, undefined, { ref: false })]);
         const lastLines = errorText.trim().split('\n').slice(-4).join('\n');
         resolve({
           reason: `It ended with ${signal ?? `status ${status}`}, and its last lines were:\n${lastLines}`,
-          // Status 21 means that another browser uses the profile. Status 0 means that this other browser has opened
-          // the window.
+          // The browser ends with status 21 if another browser uses the profile, and with status 0 if that other
+          // browser has opened the window.
           wasProfileBusy: status === 21 || status === 0,
         });
       });
@@ -119,9 +117,9 @@ const FIRST_SETTINGS: Record<string, unknown> = {
 };
 
 /**
- * Writes our settings if the profile has none or damaged ones, because the browser's defaults would offer to save
- * passwords. Also stores the place of the first window there. The browser's flags for size and place cannot be used,
- * because they would apply to every later window too.
+ * Writes `FIRST_SETTINGS` if the profile has no settings or damaged ones, because the browser's defaults would offer to
+ * save passwords. Also stores the place of the first window there. The browser's flags for size and place cannot be
+ * used, because they would apply to every later window too.
  */
 function prepareSettings(profile: string, firstWindow?: FirstWindow): void {
   const file = join(profile, 'Default', 'Preferences');
@@ -133,7 +131,9 @@ function prepareSettings(profile: string, firstWindow?: FirstWindow): void {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     atomicWriteFileSync(file, JSON.stringify({ ...settings, browser }));
   } catch (error) {
-    if (!stored) throw error; // if the file has settings already, only the window's place is missing, and `openWindow` moves the window later
+    // If the profile already has settings, only the place of the first window could not be stored. That is no error,
+    // because `openWindow` moves the window later.
+    if (!stored) throw error;
   }
 }
 
@@ -142,7 +142,7 @@ function readSettings(file: string): Record<string, unknown> | undefined {
     const settings: unknown = readJsonFileSync(file);
     return isRecord(settings) ? settings : undefined;
   } catch {
-    return undefined; // missing or damaged
+    return undefined; // the file is missing or damaged
   }
 }
 
@@ -167,7 +167,7 @@ function flags(options: BrowserProcessOptions): string[] {
     `--host-resolver-rules=MAP ${options.route}`,
     '--remote-debugging-pipe',
     '--enable-unsafe-extension-debugging',
-    '--test-type', // no warning bar about the other flags
+    '--test-type', // hides the browser's warning about the other flags
     '--no-first-run',
     '--no-default-browser-check',
     '--no-pings',

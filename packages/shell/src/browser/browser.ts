@@ -20,7 +20,7 @@ export interface BrowserOptions {
   isHeadless: boolean;
   hasDebuggingPort: boolean;
   firstWindow?: FirstWindow;
-  /** The origin of the application's pages: the page server, or a development server. */
+  /** The origin of the application's pages. They come from the page server or from a development server. */
   pageOrigin: string;
   /**
    * The page server: its origin in the browser, its port on this machine, and the cookie that proves that a request
@@ -50,7 +50,10 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
    */
   readonly readyForPages: Promise<unknown>;
   readonly #process: BrowserProcess;
-  /** Resolves the `openWindow` calls that wait for their window, by the address of its first page. */
+  /**
+   * One entry for each `openWindow` call that waits for its window. The key is the address of the window's first page.
+   * The function gives that page to the waiting call.
+   */
   readonly #expected = new Map<string, (page: AttachedPage) => void>();
   /** The window that the browser opens by itself while it starts. */
   readonly #first?: { page: string; attached: Promise<AttachedPage> };
@@ -77,7 +80,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     return this.#process.ended;
   }
 
-  /** Becomes true a little before `ended` resolves with the reason. */
+  /** Whether the browser has ended. This is known a little earlier than the reason, with which `ended` resolves. */
   get isGone(): boolean {
     return this.#process.pipe.isClosed;
   }
@@ -154,7 +157,8 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
       this.emit('stray', target);
       return;
     }
-    // Lets the blank page load immediately, because the window takes its title, icon and colour from that page.
+    // The browser pauses each new page. This lets the page continue at once, because the window takes its title, icon
+    // and colour from it.
     session.tell('Runtime.runIfWaitingForDebugger');
     expected?.({ session, targetId: target.targetId });
   }

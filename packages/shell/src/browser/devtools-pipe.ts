@@ -78,7 +78,7 @@ interface Command {
 }
 
 interface Answer {
-  /** The id of the command that this answers. */
+  /** The id of the command to which this is the answer. */
   id: number;
   result?: unknown;
   error?: { message: string };

@@ -92,8 +92,8 @@ export function writeHelperExtension(
 }
 
 /**
- * Gives the shell what the DevTools protocol lacks, such as notifications. The browser would suspend an idle extension
- * worker, but not while the shell is attached to it.
+ * Calls browser functions that the DevTools protocol lacks, such as notifications. The browser does not suspend the
+ * extension's worker while the shell is attached to it.
  */
 export class HelperExtension extends Emitter<Reports> {
   readonly #worker: Promise<DevToolsSession>;

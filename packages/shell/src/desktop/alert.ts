@@ -13,7 +13,7 @@ export async function alertThroughDesktop(title: string, text: string): Promise<
       await promisify(execFile)(program, args, { env: { ...process.env, ALERT_TITLE: title, ALERT_TEXT: text } });
       return true;
     } catch {
-      // The program is not installed, or there is no display. The next one is tried.
+      // The program is not installed, or there is no display. The loop continues with the next program.
     }
   }
   return false;

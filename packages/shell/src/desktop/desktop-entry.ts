@@ -25,7 +25,10 @@ export function execValue(command: string[]): string {
     .join(' ');
 }
 
-/** Returns the folder in the environment variable, or else the folder `usual` below the home folder. */
+/**
+ * Returns the folder that the environment variable names. If the variable is not set, returns the folder `usual` in the
+ * home folder, such as `~/.config`.
+ */
 export function userFolder(variable: 'XDG_CONFIG_HOME' | 'XDG_DATA_HOME', usual: string): string {
   const folder = process.env[variable];
   return folder && isAbsolute(folder) ? folder : join(homedir(), usual);

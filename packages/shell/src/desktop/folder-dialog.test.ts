@@ -4,7 +4,10 @@ import { chooseFolderWithSystem } from './folder-dialog.ts';
 import { connectToBus, hasBusDaemon, type PrivateBus, startPrivateBus } from './private-bus.ts';
 import type { SessionBus } from './session-bus.ts';
 
-/** The stand-in's reaction to a dialog request: a result code with the chosen folders, or its own end. */
+/**
+ * What the stand-in for the portal does when it is asked for a dialog: it returns a result code and the chosen folders,
+ * or it ends.
+ */
 type Response = [code: number, uris: string[]] | 'ends';
 
 describe.skipIf(!hasBusDaemon())('the folder dialog of a Linux desktop (needs dbus-daemon)', () => {

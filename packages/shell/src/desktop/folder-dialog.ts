@@ -38,8 +38,8 @@ async function chooseWithPortal(title: string): Promise<FolderAnswer> {
 }
 
 /**
- * Whether the portal can show a dialog for folders. Before version 3, it would ignore `directory` and let the person
- * choose a file.
+ * Whether the portal can show a dialog for folders. A portal before version 3 ignores the option `directory` and shows
+ * a dialog for files.
  */
 async function knowsFolders({ call, library }: SessionBus): Promise<boolean> {
   const get = { interface: 'org.freedesktop.DBus.Properties', member: 'Get', signature: 'ss' };
@@ -54,7 +54,8 @@ async function knowsFolders({ call, library }: SessionBus): Promise<boolean> {
 async function askPortal({ call, connection, hear, library }: SessionBus, title: string): Promise<string | null> {
   const { Variant } = library;
   const token = `folder_${randomUUID().replaceAll('-', '')}`;
-  // Listens before the call, because the answer may arrive right after the call's reply.
+  // Starts to listen before the call, because the portal may send the person's choice immediately after it has accepted
+  // the call.
   const answer = new Promise<unknown[] | 'portal ended'>((resolve) => {
     connection.on('message', ({ member, path, body }) => {
       if (member === 'Response' && path.endsWith(`/${token}`)) resolve(body);

@@ -8,7 +8,7 @@ let connected: Promise<SessionBus | null> | undefined;
  */
 export async function setLauncherBadge(id: string, count: number): Promise<void> {
   if (process.platform !== 'linux') return;
-  // The connection stays open, because docks remove the number when its sender leaves the bus.
+  // The connection to the bus stays open, because docks remove the number when the connection closes.
   const bus = await (connected ??= connectSessionBus());
   if (!bus) return;
   const { Message, Variant } = bus.library;

@@ -2,7 +2,8 @@ import type { EventEmitter } from 'node:events';
 import { setTimeout } from 'node:timers/promises';
 import type { MessageBus, MessageLike } from '@jellybrick/dbus-next';
 
-// Linux applications and desktops communicate over D-Bus. The package for it is optional, so only this module imports it.
+// Linux applications and desktops communicate over D-Bus. The npm package for D-Bus is optional, so only this module
+// imports it.
 
 export interface SessionBus {
   library: typeof import('@jellybrick/dbus-next');
@@ -14,10 +15,16 @@ export interface SessionBus {
   disconnect(): void;
 }
 
-/** In milliseconds. How long a call waits for its answer. Other D-Bus libraries use the same limit. */
+/**
+ * In milliseconds. How long to wait for the connection or for the answer to a call. Other D-Bus libraries use the same
+ * limit.
+ */
 const answerLimit = 25_000;
 
-/** Returns null if this session has no bus, or if the package is not installed. */
+/**
+ * Connects to the D-Bus of the user's desktop. Returns null if there is none, or if the npm package for D-Bus is not
+ * installed.
+ */
 export async function connectSessionBus(): Promise<SessionBus | null> {
   const library = await import('@jellybrick/dbus-next').catch(() => null);
   if (!library) return null;

@@ -66,7 +66,7 @@ function handOver(dir: string, text: string): { sent: Promise<unknown>; answer: 
 async function kill(child: ChildProcess) {
   if (child.exitCode !== null || child.signalCode !== null) return;
   child.kill('SIGKILL');
-  await once(child, 'close'); // then all of its output has arrived
+  await once(child, 'close'); // waits until all of the process's output has arrived
 }
 
 test.each([

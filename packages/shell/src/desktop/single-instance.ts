@@ -24,7 +24,7 @@ export interface Instance {
 /** The address where the running instance listens. */
 interface Place {
   address: string;
-  /** Lets `server` take the place of an instance that has ended. Returns false if another start did this first. */
+  /** Makes `server` listen in place of an instance that has ended. Returns false if another start did this first. */
   take(server: Server): Promise<boolean>;
 }
 
@@ -63,10 +63,9 @@ export async function claimInstance(
 }
 
 /**
- * The running instance listens on a socket file. A killed process leaves its file behind. If two starts replaced that
- * file at the same time, both would run. So the names of the files are numbers, and the running instance has the
- * highest number. A start that gets no answer from that file creates the file with the next number, which only one
- * start can do. A file is deleted only when a file with a higher number exists.
+ * The running instance listens on a socket file whose name is a number, such as `3`. If nobody answers there, the
+ * instance was killed, and a new start creates the file `4`. Only one start can create that file, so two starts at the
+ * same time cannot both become the running instance. Files with lower numbers are deleted only after that.
  */
 async function socketPlace(folder: string, shortFolder: string): Promise<Place> {
   const last = await lastNumber(folder);

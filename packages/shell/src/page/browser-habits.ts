@@ -13,8 +13,8 @@ export function dropBrowserHabits(report: (message: FromPage) => void, isDevelop
     afterPage(view, 'contextmenu', (event) => {
       if (!isDevelopment) event.preventDefault();
     });
-    // Without this, the browser would open a dropped file or link wherever the page does not handle the drop. A text
-    // field may still receive a link as text.
+    // Stops the browser from opening a dropped file or link where the page does not handle the drop. A link can still
+    // be dropped into a text field, which receives it as text.
     for (const type of ['dragover', 'drop'] as const) {
       afterPage(view, type, (event) => {
         const types = event.dataTransfer?.types ?? [];

@@ -84,8 +84,8 @@ export function showFolderPicker(
         const { key } = event;
         const isInList = folders.matches(':focus');
         if (key === 'Enter' && (isInList || path.matches(':focus'))) void open(path.value);
-        // The arrow keys can also move above the first name, to the folder whose content is listed. The browser's own
-        // handling of these keys cannot.
+        // Arrow up on the first name selects the folder whose content is listed, and arrow down returns to the first
+        // name. The browser's own list cannot do this.
         const leaves = key === 'ArrowUp' && folders.selectedIndex === 0;
         const enters = key === 'ArrowDown' && folders.selectedIndex === -1;
         if (isInList && (leaves || enters)) {

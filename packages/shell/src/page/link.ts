@@ -103,7 +103,7 @@ export function openLink(address: string, ticket: string): OpenLink {
 }
 
 function isTooLarge(frame: Frame): boolean {
-  // In UTF-8, a character of a string takes up to three bytes.
+  // The length of a text is multiplied by 3, because a character may take up to three bytes in UTF-8.
   return (typeof frame === 'string' ? frame.length * 3 : frame.byteLength) > largestFrame;
 }
 

@@ -24,8 +24,8 @@ export async function listFolder(folder: string, isNew: boolean): Promise<Folder
       entry.isSymbolicLink()
         ? stat(join(path, entry.name)).then(
             (target) => target.isDirectory(),
-            () => false,
-          ) // a symbolic link whose target does not exist
+            () => false, // the link's target does not exist
+          )
         : entry.isDirectory(),
     ),
   );

@@ -114,7 +114,7 @@ export class PageServer {
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    // `#reply` fails only if the file cannot be read.
+    // `#reply` fails only if the file cannot be read, so the answer is "not found".
     const { status, type, body } = await this.#reply(request).catch((): Reply => ({ status: 404 }));
     response.writeHead(status, {
       ...(type && { 'content-type': type }),

@@ -7,7 +7,10 @@ import type { Bounds, EditCommand, FileChoice, SchemeHandler, Size } from '../ty
 
 export interface BrowserWindowOptions {
   bounds: Partial<Bounds> & Size;
-  /** The empty page that the window shows at first, light or dark. Each window has its own address for it. */
+  /**
+   * The address of the empty page that the window shows at first. It differs for each window, so that the shell can
+   * recognise the window in the browser.
+   */
   blankPage: string;
   /** The origin of the application's own pages. */
   pageOrigin: string;
@@ -43,8 +46,8 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   readonly #opened: OpenedWindow;
   readonly #session: DevToolsSession;
   /**
-   * Whether the browser is about to load another page. The browser asks for consent with the same event before it
-   * closes the window and before it loads another page. It announces only the loading of a page beforehand, so this
+   * Whether the browser is about to load another page. The browser sends the same question, `beforeunload`, before it
+   * closes the window and before it loads another page. Only a page load is announced before the question, so this
    * field tells the two cases apart.
    */
   #navigation: 'none' | 'announced' | 'allowed' = 'none';

@@ -7,10 +7,7 @@ type Question = Extract<ToPage, { kind: 'message-box' | 'pick-folder' | 'save' }
 /** A question without its id, which `ask` adds. */
 type WithoutId<Message> = Message extends unknown ? Omit<Message, 'id'> : never;
 
-/**
- * A message from a page that `LinkEnd` does not handle itself. For a call, the returned value is sent to the page as
- * the result.
- */
+/** A message that a page has sent, except answers to questions, which `LinkEnd` handles itself. */
 export type Received = Exclude<FromPage, { kind: 'answer' }>;
 
 /** In milliseconds. How long a page may take to save before it ends. */
@@ -23,6 +20,7 @@ const saveLimit = 1500;
 export class LinkEnd {
   /** A secret that the shell gives only to this page. The page must show it when it connects. */
   readonly ticket = randomBytes(24).toString('base64url');
+  /** Handles a message from the page. If the message is a call, the returned value is sent to the page as the result. */
   readonly #receive: (message: Received, values: unknown[]) => unknown;
   readonly #questions = new Map<number, (answer: unknown) => void>();
   /** The page's calls that are not answered yet. */

@@ -83,7 +83,7 @@ export class ShellPage {
     this.#ask((window) => window.toggleDevTools());
   }
 
-  /** `ShellWindow` calls this when the page has got this address. */
+  /** `ShellWindow` calls this when the window shows a page at this address. */
   arrive(url: string): void {
     this.#url = url;
     this.#isReachable = true;

@@ -145,7 +145,7 @@ export class ShellWindow extends Emitter<WindowEvents> {
     void window.closed.then(() => this.end());
 
     this.#inBrowser = window;
-    this.#placement.change({}); // an empty change, whose answer contains the window's place
+    this.#placement.change({}); // changes nothing, but makes the browser report the window's current place
     for (const act of this.#waiting.splice(0)) this.#ask(act);
     // `identified` rejects if the helper extension cannot find the window.
     await Promise.race([window.closed, window.identified]);
