@@ -14,7 +14,9 @@ import { refreshTitle, type CreateHeadlessAgent } from './list/titles.ts';
 import { setSessionPermissionMode, setSessionThinkingLevel } from './turn/turn-controls.ts';
 import { acceptPlan } from './turn/waiting-plan.ts';
 
-/** The commands that work on exactly one session. The excluded ones concern several sessions or the desktop. */
+/**
+ * The commands that work on exactly one session. The excluded commands concern several sessions or the desktop.
+ */
 export type ManagedCommand = Exclude<
   SessionCommand,
   { type: 'setActiveViewing' | 'updateSiblingOrder' | 'showInFinder' | 'copyPath' }
@@ -74,7 +76,9 @@ export async function runCommand(
   }
 }
 
-/** The answer when the session does not exist. Usually another window has deleted it. */
+/**
+ * Returns the answer to a command for a session that does not exist. Usually another window has deleted the session.
+ */
 export function answerWithoutSession(sessionId: string, { type }: ManagedCommand): SessionCommandAnswer {
   switch (type) {
     case 'setConnection':

@@ -146,8 +146,8 @@ function ensureLabelsFile(rootPath: string): void {
 }
 
 /**
- * Tells the windows which status to show for sessions whose status was added or removed. Sessions keep a removed
- * status, because the next edit may restore it, and are shown as "todo" until then.
+ * Tells the windows which status to show after the workspace's statuses have changed. A session with a removed status
+ * is shown as "todo". Its file keeps the removed status, because the user may add that status again.
  */
 function tellOfShownStatuses(registry: SessionRegistry, rootPath: string, changedIds: string[]): void {
   const statusOf = createStatusLookup();

@@ -49,12 +49,15 @@ export async function startSessions(registry: SessionRegistry): Promise<void> {
  */
 export async function endSessions(registry: SessionRegistry): Promise<void> {
   for (const session of registry.all()) {
-    session.messageQueue = []; // the next start finds these messages by their mark in the conversation
+    // The waiting messages are not lost. They are marked with `isQueued` in the conversation, so the next start finds
+    // and sends them.
+    session.messageQueue = [];
     const { turn } = session;
     if (!turn) continue;
-    // If no agent has begun to answer the current message, the next start sends it again, like the waiting messages.
+    // If no agent has begun to answer the current message, the next start sends this message again.
     const isSentAgain = findMessage(session, turn.outgoing)?.isQueued;
-    // Without this notice, an unfinished answer would look complete after the next start.
+    // Adds the notice that the answer was interrupted. Without the notice, the unfinished answer would look complete
+    // after the next start.
     if (!isSentAgain && turn.isAgentWorking) interruptAnswer(session);
     turn.end('user_stop');
     if (isSentAgain) leaveTurn(session);

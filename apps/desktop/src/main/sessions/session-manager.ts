@@ -41,7 +41,7 @@ export class SessionManager {
   readonly #registry: SessionRegistry;
   readonly #turns: SessionTurns;
   readonly #reactions: ConfigReactions;
-  /** By workspace id. */
+  /** The running automations, by workspace id. */
   readonly #automations = new Map<string, Automation>();
   readonly #context: CommandContext;
   #isReady?: Promise<void>;

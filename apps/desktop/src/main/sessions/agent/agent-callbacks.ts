@@ -31,7 +31,10 @@ export function createConversationCallbacks(session: ManagedSession): Conversati
   };
 }
 
-/** Files that the application itself writes when a setting changes. */
+/**
+ * The application writes these files too. So if one of them is damaged, a turn is blamed only if one of its tool calls
+ * names the file.
+ */
 const OWN_FILES = ['config.json', 'preferences.json'];
 
 /** Passes the agent's questions, plans and warnings on to the session. `listSessions` returns all sessions. */

@@ -104,7 +104,10 @@ export class SessionAgents {
   }
 }
 
-/** Returns the instructions and goals of the rudozivori agent for whose run the session was created. */
+/**
+ * The application can start a session by itself for an agent that the user has defined, for example on a schedule.
+ * Returns the instructions and goals of that agent, or nothing if the user has started the session.
+ */
 function describeOwner({ workspace, agentSlug }: ManagedSession): Pick<BackendConfig, 'agentConfig' | 'formatGoals'> {
   const agentConfig = agentSlug ? loadAgent(workspace.id, agentSlug) : null;
   return agentConfig ? { agentConfig, formatGoals: () => formatGoalsForPrompt(workspace.id, agentConfig.slug) } : {};
@@ -123,7 +126,8 @@ function createOnConnection(
   const { workspace } = session;
   const model = fitModel(session.model, connection);
   const config = { provider: 'anthropic', workspace, model, ...fields } as const;
-  if (!connection) return createBackend(config); // This agent answers that the user is not signed in.
+  // Without a connection, the agent answers every message with the error that the user is not signed in.
+  if (!connection) return createBackend(config);
   const miniModel = getMiniModel(connection) ?? model ?? connection.defaultModel ?? undefined;
   return createBackendFromConnection(connection.slug, { ...config, miniModel });
 }

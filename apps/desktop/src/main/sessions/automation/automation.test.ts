@@ -13,7 +13,7 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SessionManager } from '../session-manager.ts';
 import { prepareConfig, startModel } from '../agent/test-agents.ts';
 
-// Hooks, schedules and heartbeats, with the real agent runtime and a fake model, without a window.
+// Tests hooks, schedules and heartbeats with the real agent runtime and a fake model, but without a window.
 
 prepareConfig();
 ensureDefaultPermissions();

@@ -20,8 +20,8 @@ const log = createLogger('session');
 const SIGN_IN_ERRORS: readonly ErrorCode[] = ['invalid_api_key', 'expired_oauth_token'];
 
 /**
- * Applies an event of the agent to the conversation, and tells the windows. If the event is an error after which the
- * message must be sent again with new credentials, the error is returned instead.
+ * Applies an event of the agent to the conversation, and tells the windows. The first sign-in error of a turn is not
+ * shown but returned, because the caller then renews the credentials and sends the message again.
  */
 export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, event: AgentEvent): TypedError | undefined {
   if (session.turn !== turn || session.isDeleted) return undefined;
@@ -119,7 +119,7 @@ function addNotice(session: ManagedSession, event: Extract<AgentEvent, { type: '
   const { message: content, statusType } = event;
   if (!statusType) return session.tell(event, createMessage({ role: 'info', content }));
   const notice = addToAnswer(session, { role: 'info', content, statusType });
-  // An accepted plan may be waiting until the compaction is complete.
+  // Stores that the compaction is complete, because an accepted plan may be waiting for it.
   markCompactionComplete(session.workspace.rootPath, session.id).catch((error: unknown) =>
     log.error(`Cannot note the compaction of session ${session.id}:`, error),
   );

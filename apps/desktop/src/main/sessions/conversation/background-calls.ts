@@ -36,7 +36,7 @@ export function leaveInBackground(session: ManagedSession, event: Backgrounded):
   session.tell(event, call);
 }
 
-/** Stores the output so far, for `getTaskOutput`. Windows receive it when the work has ended. */
+/** Stores the output so far, for `getTaskOutput`. Windows receive the output only when the work has ended. */
 export function noteOutput(session: ManagedSession, toolUseId: string, output: string): void {
   const call = findCalls(session).find((candidate) => candidate.toolUseId === toolUseId);
   if (call) call.toolResult = output;
@@ -47,7 +47,8 @@ export async function endInBackground(session: ManagedSession, toolUseId: string
   const find = () => findCalls(session).find((candidate) => candidate.toolUseId === toolUseId);
   const running = find();
   if (running) ended.add(running);
-  // The Claude runtime reports the end of a sub-agent shortly before it writes the sub-agent's last text.
+  // Waits for the sub-agent's last text, because the Claude runtime writes it shortly after it has reported the end of
+  // the sub-agent.
   const limit = Date.now() + LAST_WORDS_LIMIT_MS;
   while (find()?.taskId && !getFinalOutput(find()) && Date.now() < limit) await sleep(50, undefined, { ref: false });
   const call = find();
@@ -58,8 +59,8 @@ export async function endInBackground(session: ManagedSession, toolUseId: string
 }
 
 /**
- * Notices when the background calls of a session end. Call this when no turn is running, because no runtime reports
- * their end then. Sub-agents have ended with the turn. A command has ended when its process is gone.
+ * Completes the session's background calls when they end. Call this when no turn is running, because the runtime
+ * reports an end only during a turn. Sub-agents end with the turn. A command has ended when its process is gone.
  */
 export function watchBackground(session: ManagedSession): void {
   for (const call of findCalls(session)) {

@@ -24,7 +24,10 @@ export async function updateWorkingDirectory(session: ManagedSession, workingDir
   await changeSession(session, { type: 'working_directory_changed', workingDirectory });
 }
 
-/** Null means the default model. The connection is changed only if the conversation has not begun. */
+/**
+ * If `model` is null, the session uses the default model. The connection is changed only if the conversation has not
+ * begun.
+ */
 export async function updateSessionModel(
   session: ManagedSession,
   model: string | null,

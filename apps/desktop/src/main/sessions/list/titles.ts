@@ -37,7 +37,8 @@ export function titleFromMessage(text: string, badges: readonly ContentBadge[] =
   const withLabels = badges
     .filter(({ rawText, label }) => rawText && label)
     .reduce((named, { type, rawText, label }) => {
-      // A hidden block includes the line breaks before the user's words, so a space is added after its label.
+      // The text of a "context" badge ends with line breaks, which the label replaces too. So a space is added between
+      // the label and the user's words.
       return named.replace(rawText, () => (type === 'context' ? `${label} ` : label));
     }, text);
   const title = sanitizeForTitle(withLabels);

@@ -21,13 +21,14 @@ export function findMessage({ messages }: ManagedSession, { messageId }: Outgoin
 }
 
 /**
- * Adds text that the agent has just written. A new `turnId` means that the earlier text broke off, so the new text
- * replaces it.
+ * Adds text that the agent has just written. If `turnId` differs from that of the earlier text, the earlier text was
+ * never finished, and the new text replaces it.
  */
 export function addStreamedText(session: ManagedSession, text: string, turnId?: string): void {
   let { streamed } = session;
   if (!streamed || streamed.message.turnId !== turnId) {
-    // The new text keeps the id of the earlier one, because the session's file may already contain that text.
+    // The new text gets the message id of the earlier text. The session's file may already contain the earlier text,
+    // which is then overwritten and not shown as a second message.
     const id = streamed?.message.id;
     const fields = { id, role: 'assistant', content: '', turnId, isStreaming: true, isPending: true } as const;
     streamed = session.streamed = { message: createForAnswer(session, fields), unsent: '' };
@@ -36,7 +37,7 @@ export function addStreamedText(session: ManagedSession, text: string, turnId?: 
   streamed.unsent += text;
 }
 
-/** Sends the text collected so far. Call this before sending an event that must arrive after it. */
+/** Sends the collected text to the windows. Call this before sending an event that must arrive after the text. */
 export function sendStreamedText(session: ManagedSession): void {
   const { streamed } = session;
   if (!streamed?.unsent) return;

@@ -29,7 +29,10 @@ export function takeOverChanges(session: ManagedSession): void {
   if (!isAheadOfFile(session)) merge(session);
 }
 
-/** Makes each save merge what others have written since the file was last read. */
+/**
+ * Prevents a save from deleting what others have written into the session's file since it was last read. Their changes
+ * are first added to the session, and then the session is saved.
+ */
 export function keepChangesInSaves(registry: SessionRegistry): void {
   sessionPersistenceQueue.onChangedByOthers = (copy) => {
     const session = registry.get(copy.id);

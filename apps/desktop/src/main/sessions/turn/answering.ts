@@ -64,7 +64,8 @@ async function prepareSession(
   if (firstMessage) await titleNewSession(session, firstMessage, createHeadlessAgent);
   applyAutoLabels(session, text);
   if (options?.skillSlugs) await enableSkillSources(session, options.skillSlugs);
-  // A plan may wait for a compaction. Any message except a runtime command such as "/compact" cancels it.
+  // An accepted plan may be waiting for a compaction. Any message except a runtime command such as "/compact" cancels
+  // the plan.
   if (!isRuntimeCommand(text)) await clearPendingPlanExecution(session.workspace.rootPath, session.id);
 }
 

@@ -18,8 +18,9 @@ export function acceptPlan(session: ManagedSession, planPath: string): Promise<v
 }
 
 /**
- * Called at the end of a turn. If the turn has run a command such as "/compact", the waiting plan is removed. If the
- * conversation was compacted, returns the message that tells the agent to carry out the plan.
+ * An accepted plan waits until the command "/compact" has shortened the conversation. Call this at the end of each
+ * turn. If the turn has run such a command, removes the waiting plan and returns the message that tells the agent to
+ * carry it out. Returns null if no plan can be carried out.
  */
 export function takeWaitingPlan(
   session: ManagedSession,
@@ -33,7 +34,8 @@ export function takeWaitingPlan(
   clearPendingPlanExecution(workspace.rootPath, id).catch((error: unknown) =>
     log.error(`Cannot drop the waiting plan of session ${id}:`, error),
   );
-  // Without `hasAcceptedPlan`, the plan is left over from before a crash and belongs to an earlier compaction.
+  // Without `hasAcceptedPlan`, the plan was accepted before a crash of the application, and is not carried out any
+  // more.
   if (plan.awaitingCompaction || !hasAcceptedPlan) return null;
   const { text, badges } = planExecutionMessage(plan.planPath);
   return { text, options: { badges } };
