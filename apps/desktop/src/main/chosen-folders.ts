@@ -7,10 +7,9 @@ import { listOf } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
 import { mainLog } from './logger.ts';
 
-// Stores the folders and files that the user has chosen, because pages can read only these. The files of sessions and
-// workspaces name working folders too, but these entries are not trusted, because agents and other people can change
-// them. So the chosen folders have a file of their own. It is read only once, so that later changes of the file have no
-// effect.
+// Pages can read only the folders and files that the user has chosen. This module stores the chosen folders in a file
+// of its own. The files of sessions and workspaces contain folders too, but agents and other people can change them.
+// The file is read only once, so that later changes of it have no effect.
 
 const FILE = join(CONFIG_DIR, 'chosen-folders.json');
 

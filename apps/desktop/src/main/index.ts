@@ -1,8 +1,8 @@
 import { resolve } from 'node:path';
 import { loadShellEnv } from './shell-env.ts';
 
-// Reads the shell's environment before the other modules are loaded, because these modules read the environment as soon
-// as they are loaded.
+// Reads the environment of the user's login shell before the other modules are loaded, because these modules read
+// environment variables as soon as they are loaded.
 const shellEnvNotes = loadShellEnv();
 
 // Makes these paths absolute, because agent runtimes and tool servers read them too, and run in other folders.

@@ -118,17 +118,15 @@ export class Lifecycle {
     else if (!argv.includes(startHiddenArgument)) this.#windows.focusOrCreateWindow();
   }
 
-  /**
-   * Quits the application. All ways to quit lead here. If this is called again, the second call waits for the first
-   * one.
-   */
+  /** Quits the application. Every way to quit calls this method. A second call waits for the first one. */
   quit({ exitCode = 0 } = {}): Promise<void> {
     return (this.#quitting ??= this.#end(exitCode));
   }
 
   #listenForEnd(): void {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void this.quit());
-    // Runs at every end of the process, except when it is killed.
+    // Saves the sessions that are not saved yet. This runs at every end of the process, except when the process is
+    // killed.
     process.on('exit', () => sessionPersistenceQueue.flushAllSync());
     this.#shell.on('browser-lost', (reason) => {
       process.stderr.write(`${reason}\n`);

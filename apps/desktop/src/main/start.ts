@@ -48,8 +48,7 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
     lifecycle = running;
     for (const early of earlyStarts) running.onSecondStart(early);
   } catch (error) {
-    // Writes the message to the terminal too. The log may be turned off, and the application would end without any
-    // message.
+    // Writes the message to the terminal too, because the log may be turned off.
     const isExpected = error instanceof BrowserMissingError;
     const message = isExpected ? error.message : `Failed to initialize app: ${String(error)}`;
     process.stderr.write(`${message}\n`);

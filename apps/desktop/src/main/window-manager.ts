@@ -64,9 +64,9 @@ export class WindowManager {
   #lastFocused: ManagedWindow | undefined;
 
   /**
-   * `onUnseen` is called with the workspace of a window when the focus has moved, because the user may no longer be
-   * looking at its session. If the window with the focus shows the same workspace, its page then reports the session
-   * that it shows.
+   * `onUnseen` is called with a workspace id when the user may no longer be looking at a session of that workspace,
+   * because the focus has moved. If the window that now has the focus shows the same workspace, its page then reports
+   * which session it shows.
    */
   constructor(shell: Shell, bridge: Bridge, onUnseen: (workspaceId: string) => void) {
     this.#shell = shell;

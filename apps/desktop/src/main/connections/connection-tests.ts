@@ -126,8 +126,8 @@ function listModels({ models, defaultModel }: LlmConnection): string[] {
 
 function explainTyped(reason: string, model: string, notFound = modelNotFound(model)): string | undefined {
   if (REFUSED_KEY.test(reason)) return 'Invalid API key';
-  // Gateways use the status 404 for a refusal because of the data policy, for a model without tools and for a missing
-  // endpoint. The first two have clear texts, so they are checked first.
+  // A gateway returns the status 404 in three cases: its data policy forbids the request, the model cannot use tools,
+  // or the endpoint does not exist. The first two cases have clear texts, so they are checked first.
   if (/data policy|privacy/.test(reason)) {
     return `Data policy restriction. Configure your privacy settings at ${OPENROUTER_HOST}/settings/privacy`;
   }

@@ -69,8 +69,8 @@ export async function saveConnection(connection: LlmConnection): Promise<void> {
 }
 
 /**
- * Changes the address of a connection, and its type to match. A connection with an address leads to a compatible
- * endpoint. A connection without an address leads to the provider itself. The type of a subscription does not change.
+ * Changes the address of a connection, and its type to match: `openai` is the provider itself, and `openai_compat` is
+ * another server with the same API. The type of a subscription does not change.
  */
 function withAddress(connection: LlmConnection, baseUrl: string | null): LlmConnection {
   const { providerType, authType } = connection;

@@ -19,7 +19,7 @@ import type { Handlers, Services } from './types.ts';
 
 const OPENED_SCHEMES = ['http', 'https', 'mailto', 'ridodadoz'];
 
-/** The types of files that a page can show. In a data URL, only these files get their real type. */
+/** The files that a page can show. Only these get their real type in a data URL, such as `image/png`. */
 const SHOWN_EXTENSIONS = ['.png', '.jpg', '.jpeg', '.gif', '.webp', '.svg', '.bmp', '.ico', '.pdf'];
 
 /**

@@ -62,6 +62,6 @@ function hasForeignConfig(rootPath: string): boolean {
   try {
     return !workspaceFile.safeParse(readJsonFileSync(join(rootPath, 'config.json'))).success;
   } catch {
-    return true; // not valid JSON, so another program uses the file, perhaps with comments in it
+    return true; // the file belongs to another program, because a workspace's file is always valid JSON
   }
 }

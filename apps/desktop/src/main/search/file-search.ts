@@ -12,7 +12,9 @@ const TIME_LIMIT_MS = 2000;
  */
 const BATCH_SIZE = 32;
 
-/** Folders that the search leaves out, like hidden ones, because they usually contain files that no person has written. */
+/**
+ * The search skips these folders and all hidden ones, because they usually contain files that no person has written.
+ */
 const SKIP_DIRS = new Set(['node_modules', 'dist', 'build', '__pycache__', 'vendor', 'coverage', 'out']);
 
 /**

@@ -8,8 +8,8 @@ import { escapeRegex } from '@zorva-agent/shared/utils';
  */
 const OF_A_PERSON_OR_AGENT = String.raw`"type"\s*:\s*"(user|assistant)"`;
 /**
- * Matches the beginning of a message's text or of an attachment's name, up to the searched words, which are appended to
- * this pattern. So the words are only found in such a text or name.
+ * Matches `"content":"` or `"name":"` and the text after it. The searched words are appended to this pattern, so they
+ * are found only in the text of a message or in the name of an attachment.
  */
 const INSIDE_A_TEXT = String.raw`"(content|name)"\s*:\s*"([^"\\]|\\.)*`;
 
