@@ -262,8 +262,7 @@ type RequestEntry = {
 type EventEntry = { [Channel in EventChannel]: readonly [Channel, Payload<Channel>['length']] }[EventChannel];
 
 /**
- * The arguments with which an event calls its listeners. An event whose only value is null calls them without
- * arguments.
+ * The arguments that a listener of the event receives. A listener gets no arguments if the event's only value is null.
  */
 type Payload<Channel extends EventChannel> = Events[Channel] extends [null] ? [] : Events[Channel];
 
@@ -302,7 +301,7 @@ export interface AppBridge extends RequestMembers, EventMembers {
 
   /**
    * Registers a function that saves what the page has not saved yet. The function runs before the window closes or the
-   * application quits. Both wait for it for a moment.
+   * application quits, and gets a moment to finish.
    */
   beforePageEnds(save: () => Promise<unknown>): () => void;
   /** Writes to the main process's log. */

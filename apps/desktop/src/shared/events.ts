@@ -30,7 +30,7 @@ export interface Events {
   [IPC_CHANNELS.NOTIFICATION_NAVIGATE]: [target: { workspaceId: string; sessionId: string }];
   [IPC_CHANNELS.BADGE_DRAW]: [badge: { count: number; iconDataUrl: string }];
 
-  /** A setting, or a workspace's name or icon, has changed. The pages then load the settings that they show again. */
+  /** A setting, or a workspace's name or icon, has changed. The pages then reload the settings that they show. */
   [IPC_CHANNELS.SETTINGS_CHANGED]: [];
   [IPC_CHANNELS.LLM_CONNECTIONS_CHANGED]: [];
   [IPC_CHANNELS.COPILOT_DEVICE_CODE]: [code: { userCode: string; verificationUri: string }];

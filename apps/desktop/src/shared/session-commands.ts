@@ -61,7 +61,10 @@ export const sessionCommand = z.discriminatedUnion(
     command('markCompactionComplete', {}),
     command('clearPendingPlanExecution', {}),
     command('getSessionFamily', {}),
-    /** Changes the sessions in the list, and not the session to which the command is sent. */
+    /**
+     * Changes the order of the sessions in `orderedSessionIds`. The session to which the command is sent does not
+     * change.
+     */
     command('updateSiblingOrder', { orderedSessionIds: texts }),
     command('archiveCascade', {}),
     command('deleteCascade', {}),

@@ -74,7 +74,10 @@ type TurnContent =
 type TurnEnd =
   /** The turn has ended. If `hasUnread` is absent, the session's unread mark does not change. */
   | { type: 'complete'; tokenUsage?: TokenUsage; hasUnread?: boolean }
-  /** The user has stopped the turn. If `message` is absent, the conversation does not show that. */
+  /**
+   * The user has stopped the turn. `message` is the notice about this in the conversation. It is absent if no notice is
+   * shown.
+   */
   | { type: 'interrupted'; message?: Message }
   /** The turn has failed. `refusedMessageId` is the page's id of a message that the main process did not accept. */
   | { type: 'error'; error: string; refusedMessageId?: string }

@@ -12,7 +12,7 @@ export interface Session extends Partial<PageHeader> {
   messages: Message[];
   isProcessing: boolean;
   sessionFolderPath?: string;
-  /** The agent for which the session was created. */
+  /** The slug of the agent for which the session was created. */
   agentSlug?: string;
 
   // The following fields are never sent. The page sets them when session events arrive.
