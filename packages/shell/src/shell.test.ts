@@ -47,7 +47,7 @@ async function openPage(options: { width: number; height: number } = { width: 90
   return { window, page: await pageOf(browser, window) };
 }
 
-/** Resolves with the event's arguments when the window next emits it. */
+/** Waits until the window emits the event, and resolves with the event's arguments. */
 function next(window: ShellWindow, event: 'leaving' | 'new-window' | 'crashed'): Promise<unknown[]> {
   return new Promise((resolve) => {
     const off = window.on(event, (...args) => {

@@ -18,7 +18,7 @@ import type { ShellPage } from './windows/shell-page.ts';
 import { ShellWindow } from './windows/shell-window.ts';
 
 interface ShellEvents {
-  /** macOS: the application's icon was clicked. */
+  /** The user has clicked the application's icon in the dock. Only on macOS. */
   activated: [];
   'no-windows-left': [];
   /** The system has changed between light and dark. */

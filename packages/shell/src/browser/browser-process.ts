@@ -15,13 +15,13 @@ export interface BrowserProcessOptions {
   profile: string;
   /** The class of the browser's windows, by which Linux desktops find the application's name and icon. */
   windowClass: string;
-  /** Such as `app.localhost:80 127.0.0.1:4321`. The browser sends requests for the first address to the second one. */
+  /** With `app.localhost:80 127.0.0.1:4321`, the browser sends requests for the first address to the second one. */
   route: string;
   isHeadless: boolean;
   hasDebuggingPort: boolean;
   /**
-   * A window that the browser opens while it starts, which is faster than asking the helper extension for one later. If
-   * absent, the browser starts without a window.
+   * A window that the browser opens while it starts, because opening one later takes longer. If absent, the browser
+   * starts without a window.
    */
   firstWindow?: FirstWindow;
 }

@@ -80,7 +80,7 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     return this.#process.ended;
   }
 
-  /** Whether the browser has ended. This is known a little earlier than the reason, with which `ended` resolves. */
+  /** Whether the browser has ended. `ended` resolves a little later, with the reason. */
   get isGone(): boolean {
     return this.#process.pipe.isClosed;
   }
@@ -125,8 +125,8 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
   }
 
   /**
-   * Moves the first window. Usually the window is already in its place, because the browser's settings contain that
-   * place.
+   * Moves the first window to its place. Usually the window is there already, because the browser has read the place
+   * from its settings.
    */
   async #placeOnlyWindow(firstPage: string, { x, y, width, height }: Partial<Bounds> & Size): Promise<WindowReport> {
     const [window] = await this.helper.call('windows.getAll', { populate: true });
@@ -184,7 +184,10 @@ export async function debuggingAddress(dataDir: string): Promise<string> {
   return `ws://127.0.0.1:${port}${path}`;
 }
 
-/** The file in which the browser writes its debugging address. If the browser is killed, the file stays. */
+/**
+ * The file in which the browser writes its debugging address. A killed browser leaves this file behind, so the address
+ * in it can be out of date.
+ */
 export function debuggingFile(dataDir: string): string {
   return join(profileOf(dataDir), 'DevToolsActivePort');
 }

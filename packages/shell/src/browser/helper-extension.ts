@@ -98,7 +98,7 @@ export function writeHelperExtension(
 export class HelperExtension extends Emitter<Reports> {
   readonly #worker: Promise<DevToolsSession>;
 
-  /** Calls wait until the worker has started. `failure` rejects if that takes too long. */
+  /** Calls wait until the worker has started. If that takes too long, `failure` rejects, and the calls fail. */
   constructor(worker: Promise<DevToolsSession>, failure: Promise<never>) {
     super();
     this.#worker = Promise.race([worker.then((session) => this.#begin(session)), failure]);

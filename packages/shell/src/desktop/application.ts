@@ -1,6 +1,6 @@
 /** What the operating system needs to list, start and name this application. */
 export interface Application {
-  /** The same as in `ShellOptions`. */
+  /** The application's id, as in `ShellOptions`. */
   id: string;
   name: string;
   /** The program's absolute path, followed by its arguments. */

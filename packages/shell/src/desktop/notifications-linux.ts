@@ -18,7 +18,7 @@ const service = { destination: name, path: '/org/freedesktop/Notifications', int
 
 interface Connection {
   bus: SessionBus;
-  /** Whether the desktop reads a notification's body as markup. */
+  /** Whether the desktop reads a notification's text as markup, so that `<` must be escaped. */
   hasMarkup: boolean;
 }
 

@@ -78,8 +78,8 @@ async function socketPlace(folder: string, shortFolder: string): Promise<Place> 
       const unnumbered = `new-${randomBytes(6).toString('hex')}`;
       await listen(server, join(shortFolder, unnumbered));
       if (!(await succeeds(link(join(folder, unnumbered), join(folder, next)), 'EEXIST', 'ENOENT'))) return false;
-      // This start may have been so slow that others have used the number `next` and deleted it. A higher number then
-      // exists, and this start has lost.
+      // While this start was slow, other starts may have created and deleted the file `next`. A file with a higher
+      // number then exists, and another process is the running instance.
       if ((await lastNumber(folder)) !== last + 1) return false;
       // The other files belong to processes that have ended, or to starts that were too late.
       const others = (await readdir(folder)).filter((name) => name !== next);

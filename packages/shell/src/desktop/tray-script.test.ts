@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { ScriptTray } from './tray-script.ts';
 
 // A stand-in for the program that runs the tray script, because the real scripts need macOS or Windows. It reports a
-// click on the icon, and one on the menu item whose label is the tooltip.
+// click on the icon, and then a click on the menu item whose label equals the tooltip.
 const host = `#!${process.execPath}
 const { menu, tooltip } = JSON.parse(process.env.TRAY);
 console.log('shown\\nactivate\\n' + menu.findIndex(({ label }) => label === tooltip));

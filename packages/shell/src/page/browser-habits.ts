@@ -26,8 +26,8 @@ export function dropBrowserHabits(report: (message: FromPage) => void, isDevelop
     }
   };
   dropIn(window);
-  // Events inside a frame do not reach the page's listeners, so the frame's window gets its own. Frames from other
-  // sites cannot be accessed.
+  // Events inside a frame do not reach the page's listeners, so the frame's window gets listeners of its own. The
+  // windows of frames from other sites cannot be accessed.
   const onLoad = ({ target }: Event) => {
     if (target instanceof HTMLIFrameElement && target.contentDocument?.defaultView)
       dropIn(target.contentDocument.defaultView);

@@ -5,7 +5,7 @@ import { showFolderPicker } from './folder-picker.ts';
 import { showMessageBox } from './message-box.ts';
 
 export interface OpenLink extends Omit<PageLink, 'versions'> {
-  /** Sends a message to the shell itself. */
+  /** Sends a message that the shell handles itself, and not the application. */
   report(message: FromPage): void;
 }
 
@@ -31,7 +31,7 @@ export function openLink(address: string, ticket: string): OpenLink {
     else if (socket.readyState === WebSocket.OPEN) for (const frame of frames) sendFrame(frame);
   }
 
-  /** Sends the message that `describe` creates for a new call id, and resolves with the answer. */
+  /** Sends a message and resolves with the answer. `describe` creates the message and puts the given id into it. */
   function request(describe: (id: number) => FromPage, args: unknown[] = []): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = ++lastCall;

@@ -118,7 +118,8 @@ export class PageServer {
     const { status, type, body } = await this.#reply(request).catch((): Reply => ({ status: 404 }));
     response.writeHead(status, {
       ...(type && { 'content-type': type }),
-      // Lets the browser keep files whose names contain a hash. With a script, it also keeps the compiled code.
+      // Lets the browser keep files whose names contain a hash. For a script, the browser also keeps the compiled code,
+      // so that the page starts faster.
       'cache-control':
         status === 200 && request.url?.startsWith(assetsPath) ? 'max-age=31536000, immutable' : 'no-cache',
       'cross-origin-resource-policy': 'same-origin',
@@ -133,7 +134,7 @@ export class PageServer {
     const pagesDir = resolve(this.#options.pagesDir);
     const { pathname } = new URL(request.url ?? '/', origin);
     const isBlank = pathname === blankPath;
-    // The browser shows the icon of a page as the window's icon.
+    // The browser shows the page's icon as the icon of the window.
     const isIcon = pathname === '/favicon.ico' && icon !== undefined;
     // The blank page and the icon need no cookie, because the browser can open its first window before it has the cookie.
     const isAllowed = isBlank || isIcon ? this.#isForUs(request) : this.#isFromOurBrowser(request);

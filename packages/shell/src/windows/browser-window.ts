@@ -54,7 +54,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   #isClosing = false;
   #hasPage = false;
   #isNewPage = false;
-  /** The loader id of a new page until its scripts have run. If loading stops before that, the page counts as failed. */
+  /** Identifies a new page until its scripts have run. If the loading stops before that, the page counts as failed. */
   #startingPage: string | undefined;
   #lastLoad: Promise<unknown> | undefined;
   #loadError = '';

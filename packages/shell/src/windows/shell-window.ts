@@ -29,7 +29,7 @@ interface WindowEvents {
 
 export interface WindowSurroundings {
   focus: Focus<ShellWindow>;
-  /** The address to which the pages' addresses are relative. */
+  /** The address below which the pages are, such as `http://app.localhost/`. */
   pageBase: string;
   receive(window: ShellWindow, message: Received, values: unknown[]): unknown;
 }
