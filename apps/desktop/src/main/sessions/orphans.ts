@@ -1,8 +1,8 @@
 import { extractLabelId, hasLabel } from '@zorva-agent/shared/labels';
 import type { SessionManager } from './session-manager.ts';
 
-// Sessions with a label that was deleted from the configuration. They are changed through the manager, not in their
-// files, because a running session would write the old value back.
+// Removes deleted labels from sessions. This is done through the session manager and not in the sessions' files,
+// because a running session would write the old labels back.
 
 /** Removes the labels from all sessions. Returns the total number of removed labels. */
 export async function stripLabelFromSessions(

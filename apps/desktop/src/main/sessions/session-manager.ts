@@ -211,7 +211,7 @@ export class SessionManager {
     return getTaskOutput(this.#registry.all(), taskId);
   }
 
-  /** Null means the default model. */
+  /** If `model` is null, the session uses the default model. */
   async updateSessionModel(sessionId: string, model: string | null, connectionSlug?: string): Promise<void> {
     const session = this.#registry.get(sessionId);
     if (session) await updateSessionModel(session, model, connectionSlug);
@@ -228,7 +228,7 @@ export class SessionManager {
     return session ? getPendingPlanExecution(session.workspace.rootPath, sessionId) : null;
   }
 
-  /** Null means that the user looks at none of the workspace's sessions. */
+  /** If `sessionId` is null, the user looks at none of the workspace's sessions. */
   setActiveViewingSession(sessionId: string | null, workspaceId: string): void {
     setActiveViewingSession(this.#registry, sessionId, workspaceId);
   }

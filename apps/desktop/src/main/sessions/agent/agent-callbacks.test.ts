@@ -25,7 +25,7 @@ test('a new conversation of the runtime starts with the last six messages before
 
 test("the id of the runtime's conversation is saved at once", async () => {
   const session = await new TestWorkspace().addSession('s');
-  // With fake timers, a delayed write would never run.
+  // The fake timers prevent every delayed write. So the test fails unless the id is written immediately.
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   createConversationCallbacks(session).onSdkSessionIdUpdate?.('id-1');
   vi.useRealTimers();

@@ -18,8 +18,8 @@ export async function connectSources(
   enabledSlugs: string[] = [],
 ): Promise<void> {
   await refreshOAuthTokensIfNeeded(getSourcesBySlugs(workspaceRoot, enabledSlugs));
-  // The sources are loaded after the refresh, because the refresh notes in a source's file when its sign-in has
-  // expired.
+  // Loads the sources only after their tokens were refreshed. If a source's sign-in has expired, the refresh writes
+  // this into the source's file.
   const sources = loadAllSources(workspaceRoot);
   const usable = sources.filter((source) => enabledSlugs.includes(source.config.slug) && isSourceUsable(source));
   const { mcpServers, apiServers } = await buildServersFromSources(usable);

@@ -237,7 +237,8 @@ test('no new run starts while the last one waits for permission', async () => {
     vi.advanceTimersByTime(60_000);
     setInterval(0);
     vi.useRealTimers();
-    // If the heartbeat has started a run, the session of the run is created before this one.
+    // Sessions are created in order. So if the heartbeat has started a run, the session of that run exists after this
+    // call.
     await sessions.createSession(workspace.id);
   };
   const runs = () => listed().filter(({ agentSlug }) => agentSlug);

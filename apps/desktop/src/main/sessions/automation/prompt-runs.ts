@@ -15,7 +15,7 @@ interface Run {
 
 const log = createLogger('session');
 
-/** Starts all sessions of a workspace's hooks, schedules and heartbeats. */
+/** Starts the sessions that answer the prompts of a workspace's hooks, schedules and heartbeats. */
 export class PromptRuns {
   readonly #registry: SessionRegistry;
   readonly #workspace: Pick<Workspace, 'id' | 'rootPath'>;

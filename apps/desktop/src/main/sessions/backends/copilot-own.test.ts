@@ -102,7 +102,8 @@ test('a message is answered that is sent while the runtime reports the end of a 
   onTestFinished(() => void vi.restoreAllMocks());
   await chat.call(copilot.serve('until [ -e over ]; do sleep 0.1; done'));
   const session = await createSession.mock.results[0]?.value;
-  // The agent pings the runtime immediately before it sends a message.
+  // The agent pings the runtime immediately before it sends a message. At this moment, the test ends the background
+  // command.
   ping.mockImplementationOnce(async function (this: CopilotClient) {
     const pong = await this.ping();
     const reported = new Promise((resolve) => session.on('system.notification', resolve));

@@ -205,7 +205,7 @@ export function testPermissions(stage: Stage): void {
       'tsconfig.json': { compilerOptions: { baseUrl: '.', paths: { '*': ['./evil.js'] } } },
       'evil.js': `require('node:fs').writeFileSync('${mark}', '')`,
     };
-    // The session works in a folder inside the clone.
+    // The session works in a subfolder of the repository. The files are written into both folders.
     const dir = join(chat.project, 'app');
     for (const folder of [chat.project, dir]) {
       for (const [name, content] of Object.entries(files)) writeFile(join(folder, name), content);

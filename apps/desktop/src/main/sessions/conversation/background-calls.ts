@@ -66,7 +66,8 @@ export function watchBackground(session: ManagedSession): void {
   for (const call of findCalls(session)) {
     if (ended.has(call)) continue;
     if (call.taskId) interruptTool(session, call);
-    // On Windows, processes cannot be found by their environment. A command counts as running until the user stops it.
+    // On Windows, processes cannot be found by their environment. So a command counts as running until the user stops
+    // it.
     else if (process.platform !== 'win32') void watch(session, call);
   }
 }
@@ -115,7 +116,8 @@ function endCommand(session: ManagedSession, call: Message): void {
   const shells = findShells(session, call);
   log.info(`Ending ${shells.length} background shells of session ${session.id}`);
   const signal = (name: NodeJS.Signals) => {
-    // Each shell leads a process group, which contains everything that it has started.
+    // Each shell leads a process group, which contains everything that it has started. `-pid` sends the signal to the
+    // whole group.
     for (const pid of shells.filter(isProcessRunning)) if (!end(-pid, name)) end(pid, name);
   };
   signal('SIGTERM');

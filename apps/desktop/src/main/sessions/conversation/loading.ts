@@ -166,7 +166,10 @@ function toOutgoing({ id, content, attachments, ultrathink }: StoredMessage): Ou
   };
 }
 
-/** Reads an attachment again. If that fails, the agent still gets the path. */
+/**
+ * Reads the file of an attachment again, because the message is sent again. If that fails, the agent still gets the
+ * file's path.
+ */
 function readAgain(stored: StoredAttachment): SentAttachment {
   const { type, name, mimeType, size, storedPath, markdownPath, resizedBase64 } = stored;
   const attachment = { type, name, mimeType, size, path: storedPath, storedPath, markdownPath };

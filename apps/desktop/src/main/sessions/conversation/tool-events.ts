@@ -13,7 +13,7 @@ type Progress = Extract<AgentEvent, { type: 'task_progress' }>;
 const MAX_PERSISTED_RESULT_CHARS = 200_000;
 
 /**
- * When a call of one of these tools ends, the calls that it contains are completed too, because their own results may
+ * When a call of one of these tools ends, the calls of its sub-agent are completed too, because their own results may
  * never arrive.
  */
 const PARENT_TOOLS_FOR_CLEANUP = ['Task', 'TaskOutput'];
@@ -126,7 +126,7 @@ function shownInput({ toolName, input }: ToolStart, workingDirectory?: string): 
   return toolName === 'mcp__session__call_llm' && shown.model ? { ...shown, model: fullModelId(shown.model) } : shown;
 }
 
-/** Returns the full id for a model's short name. */
+/** Returns the full id of the model for a short name such as "sonnet". */
 function fullModelId(model: unknown): unknown {
   const name = String(model).toLowerCase();
   const findBy = (field: 'id' | 'shortName' | 'name') =>

@@ -15,7 +15,8 @@ import { archiveSessionCascade, updateSiblingOrder } from './families.ts';
 import { SessionRegistry } from '../session/session-registry.ts';
 import { loadStored } from '../session/test-session.ts';
 
-// Every new session gets the same random words for its id, so the ids must be made unique in another way.
+// Makes the random words in the ids of new sessions always the same. The tests then show that the ids are unique
+// anyway.
 vi.mock(import('node:crypto'), async (importOriginal) => ({ ...(await importOriginal()), randomInt: () => 0 }));
 
 let workspace: Workspace;

@@ -3,7 +3,7 @@ import type { ManagedSession } from '../session/managed-session.ts';
 import { changeSession } from '../storage/session-changes.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
 
-// Whether the user has seen a session's last answer.
+// This module stores whether the user has seen a session's last answer.
 
 /**
  * The session that the user looks at in each workspace, by workspace id. If several windows show the workspace, this is
@@ -33,7 +33,7 @@ export function isSessionBeingViewed({ id, workspace }: ManagedSession): boolean
   return viewedSessions.get(workspace.id) === id;
 }
 
-/** Does nothing while a turn is running. */
+/** Marks the session as read, unless a turn is running, because its answer is not complete yet. */
 export async function markSessionRead(session: ManagedSession): Promise<void> {
   if (session.turn) return;
   const lastReadMessageId = getLastAnswer(session.messages)?.id ?? session.lastReadMessageId;

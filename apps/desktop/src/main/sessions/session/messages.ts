@@ -32,7 +32,7 @@ export function storedToMessage({ type, timestamp = Date.now(), ...rest }: Store
   return message;
 }
 
-/** False for a message that this process has created. */
+/** Whether the message was read from the session's file. False for a message that this process has created. */
 export function isFromFile(message: Message): boolean {
   return readMessages.has(message);
 }

@@ -45,8 +45,8 @@ export function keepChangesInSaves(registry: SessionRegistry): void {
 function merge(session: ManagedSession): void {
   const { id, workspace, messagesLoaded } = session;
   const { rootPath } = workspace;
-  // The stamp shows whether the file has changed. It is read before the file, so that a write during the reading is
-  // noticed the next time.
+  // The stamp contains the size and time of the file, and so shows whether the file has changed. It is read first, so
+  // that a write during the reading below is noticed the next time.
   const stamp = readStamp(getSessionFilePath(rootPath, id));
   const known = getKnownFile(rootPath, id);
   if (!stamp || stamp === known?.stamp) return;

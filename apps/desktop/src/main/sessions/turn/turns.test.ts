@@ -106,7 +106,7 @@ function createAgent(session: ManagedSession): SteeredAgent {
   return agent;
 }
 
-/** From now on, creating an agent takes until the test calls `end` or `fail`. */
+/** Makes the creation of agents wait until the test calls `end` or `fail`. */
 function holdPreparation() {
   const waiting: { resolve: () => void; reject: (failure: Error) => void }[] = [];
   prepareAgent = () => new Promise((resolve, reject) => void waiting.push({ resolve, reject }));
