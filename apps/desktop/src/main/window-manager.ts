@@ -250,7 +250,9 @@ export class WindowManager {
   }
 }
 
-/** The workspace that had the focus when the application last quit, or else the first one. */
+/**
+ * Returns the id of the workspace that had the focus when the application last quit, or else of the first workspace.
+ */
 function findUsualWorkspace(): string {
   const { workspaces = [] } = loadStoredConfig() ?? {};
   const last = loadWindowState()?.lastFocusedWorkspaceId;

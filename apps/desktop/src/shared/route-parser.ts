@@ -84,7 +84,7 @@ export function buildUrlWithState(state: NavigationState, query = ''): string {
 
 /**
  * Splits a path such as "skills/skill/my%20skill" into its decoded names. Returns an empty list if an escape cannot be
- * decoded. A "%" that begins no escape is kept, because older versions did not encode every name.
+ * decoded. Keeps a "%" that begins no escape, as in "100%", because older versions did not encode every name.
  */
 export function segmentsOf(path: string): string[] {
   const segments = path.split('/').filter(Boolean);
