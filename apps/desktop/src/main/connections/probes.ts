@@ -11,8 +11,8 @@ export interface Endpoint {
 }
 
 /**
- * Returns a message for the user if the reason of a refusal is known. `reason` is the response's status and text, in
- * lower case.
+ * Returns a message for the user if it recognises why the server has refused a request. `reason` contains the status
+ * and the text of the response in lower case, such as "401 invalid key".
  */
 export type Explain = (reason: string, model: string) => string | undefined;
 

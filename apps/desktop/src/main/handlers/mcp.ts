@@ -32,8 +32,7 @@ export function mcpHandlers() {
         const tools = result.tools.map(({ name, description, annotations }) => ({
           name,
           description,
-          // The permission rules contain the names that the agent runtime gives the tools, so this name is built in the
-          // same way.
+          // The permission rules contain tool names as the agent runtime writes them, such as `mcp__notes__search`.
           allowed: isMcpToolAllowedInExploreMode(
             `mcp__${toServerName(slug)}__${name.replace(/[^\w-]/g, '_')}`,
             rules,

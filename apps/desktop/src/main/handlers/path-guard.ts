@@ -34,8 +34,8 @@ const SHELL_FOLDER = join(CONFIG_DIR, 'shell');
 export async function validateFilePath(given: string, platform = process.platform): Promise<string> {
   const chosen = getChosenPaths();
   const isKnownPlace = (folder: string) => pathStartsWith(normalize(given), folder, true);
-  // This check comes before any access to the file. Windows signs in to a host with the user's name as soon as a
-  // program opens a path such as "\\host\share".
+  // This check comes before any access to the file. As soon as a program opens a path such as "\\host\share", Windows
+  // signs in to that host with the user's name.
   if (platform === 'win32' && /^[/\\](?:[/\\]|\?\?)/.test(given) && ![homedir(), ...chosen].some(isKnownPlace))
     throw new Error(OUTSIDE);
   const expanded = paths.expandTilde(normalize(given));

@@ -53,8 +53,8 @@ export class Updater {
   }
 
   /**
-   * Call this when the application has started successfully. If its version is a new one on trial, the launcher then
-   * keeps using it.
+   * Call this when the application has started successfully. If this was the first start of a new version, the launcher
+   * then keeps using that version.
    */
   confirmStart(): void {
     const { release, versions } = this.#options;
@@ -102,7 +102,7 @@ export class Updater {
   /** Makes the launcher start the downloaded update next time, if there is one. */
   switchToReadyUpdate(): void {
     const version = this.#readyVersion;
-    this.#readyVersion = null; // reset before the switch, which fails if the version no longer exists
+    this.#readyVersion = null; // reset first, because `switchTo` throws if the version no longer exists
     if (version) this.#options.versions.switchTo(version, this.#info.currentVersion);
   }
 
