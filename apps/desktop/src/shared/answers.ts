@@ -9,7 +9,7 @@ export function findLastFinalMessage(messages: readonly Message[]): Message | un
   );
 }
 
-/** The title and the text of the notification for a session's last turn. */
+/** Returns the title and the text of the notification for a session's last turn. */
 export function describeLastTurn({ name, messages }: { name?: string; messages: readonly Message[] }) {
   const ofTurn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
   const told = findLastFinalMessage(ofTurn) ?? ofTurn.findLast(({ role }) => role === 'error');

@@ -283,8 +283,8 @@ type Subscribe<Channel extends EventChannel> = (listener: (...payload: Payload<C
 
 /** The page's connection to the main process. Everything that a page requests or receives goes through it. */
 export interface AppBridge extends RequestMembers, EventMembers {
-  // These members also have a more exact type than the tables above can express: the type of the answer depends on the
-  // command, and the type of the value on the key.
+  // These members are in the tables above too, but need a more exact type. The type of the answer depends on the
+  // command, and the type of the value depends on the key.
   sessionCommand<Command extends SessionCommand>(
     sessionId: string,
     command: Command,

@@ -85,8 +85,8 @@ export const isAgentsNavigation = (state: NavigationState): state is AgentsNavig
   state.navigator === 'agents';
 
 /**
- * Returns a short text for a state, from which `parseNavigationStateKey` can restore it. The text does not contain the
- * source filter and the right sidebar.
+ * Returns a short text for a state, such as "sources/source/notes". `parseNavigationStateKey` restores the state from
+ * it, but without the source filter and the right sidebar.
  */
 export function getNavigationStateKey(state: NavigationState): string {
   switch (state.navigator) {

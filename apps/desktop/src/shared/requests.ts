@@ -264,8 +264,8 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.SOURCES_START_OAUTH](workspaceId: string, sourceSlug: string): Outcome;
   [IPC_CHANNELS.SOURCES_SAVE_CREDENTIALS](workspaceId: string, sourceSlug: string, credential: string): void;
   /**
-   * Returns null if the permissions file does not exist. Fails if the file is damaged. WORKSPACE_GET_PERMISSIONS does
-   * the same.
+   * Returns null if the permissions file does not exist. Fails if the file is damaged. The same holds for
+   * WORKSPACE_GET_PERMISSIONS.
    */
   [IPC_CHANNELS.SOURCES_GET_PERMISSIONS](workspaceId: string, sourceSlug: string): PermissionsConfigFile | null;
   [IPC_CHANNELS.SOURCES_GET_MCP_TOOLS](workspaceId: string, sourceSlug: string): McpToolsResult;

@@ -24,7 +24,7 @@ interface OfSession {
   timestamp?: number;
 }
 
-/** An event without the fields that are added when it is sent. */
+/** An event without the fields that are added when it is sent, such as `sessionId`. */
 export type EventContent = TurnContent | TurnEnd | TurnProgress | UserRequest | SessionChange | SessionListChange;
 
 /** The place of a text or a tool call in a turn. */
