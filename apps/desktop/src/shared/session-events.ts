@@ -79,7 +79,10 @@ type TurnEnd =
    * shown.
    */
   | { type: 'interrupted'; message?: Message }
-  /** The turn has failed. `refusedMessageId` is the page's id of a message that the main process did not accept. */
+  /**
+   * The turn has failed, or the main process did not accept a message. In the second case, `refusedMessageId` is the id
+   * that the page gave that message.
+   */
   | { type: 'error'; error: string; refusedMessageId?: string }
   | { type: 'typed_error'; error: TypedError };
 
