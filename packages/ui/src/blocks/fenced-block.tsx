@@ -22,8 +22,8 @@ const MarkdownMermaidBlock = lazy(async () => ({
 }));
 
 /**
- * The blocks by the language after the opening fence. Agents are instructed to use exactly these names. Every other
- * language is shown as code.
+ * The languages of code blocks that are shown in a special way, such as a table for "datatable". Agents are instructed
+ * to use exactly these names. Every other language is shown as code.
  */
 const RICH_BLOCKS = new Map<string | undefined, RichBlock>([
   ['diff', { name: 'MarkdownDiffBlock', Block: MarkdownDiffBlock, language: 'diff' }],

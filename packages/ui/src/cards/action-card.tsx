@@ -27,7 +27,7 @@ export interface ActionCardProps {
 }
 
 const VARIANTS = {
-  // The text is white, but black on a light fill, because some brand colours are white in the dark theme.
+  // The text is white, or black if the button has a light colour. Some brand colours are white in the dark theme.
   primary:
     'bg-(--fill) text-[color:oklch(from_var(--fill)_clamp(0,(0.66_-_l)*1000,1)_0_0)] [--fill:var(--card-brand,var(--accent))] enabled:hover:opacity-90',
   secondary: 'border bg-background enabled:hover:bg-foreground-3',

@@ -132,7 +132,8 @@ function ActivityGroupRow({
 }
 
 /**
- * Prefers the call's id because it survives a reload. The message's id may be a temporary one that the page created.
+ * Returns the id of the call that started the sub-agent, because this id stays the same after a reload. The id of the
+ * message may be a temporary one that the page created.
  */
 function groupId({ parent }: ActivityGroup): string {
   return parent.toolUseId ?? parent.id;

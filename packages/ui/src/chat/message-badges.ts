@@ -4,7 +4,10 @@ export function isEditRequestBadge({ type, rawText }: ContentBadge): boolean {
   return type === 'context' && Boolean(rawText?.includes('<edit_request>'));
 }
 
-/** Removes the edit requests from a message and adjusts the positions of the other badges. */
+/**
+ * Removes the `<edit_request>` blocks, which the application has added to the message for the agent. Adjusts the
+ * positions of the other badges.
+ */
 export function hideEditRequests(
   content: string,
   badges: ContentBadge[],
@@ -40,7 +43,8 @@ export function splitAtBadges(text: string, badges: ContentBadge[]): (string | C
 }
 
 /**
- * Returns the file's path. Inside a workspace or a session, the path starts at the folder of that workspace or session.
+ * Returns the file's path. For a file in a workspace or a session, the path starts after the folder of that workspace
+ * or session, as in "plans/cart.md".
  */
 export function badgeDisplayPath({ filePath, label }: ContentBadge): string {
   return (filePath || label)

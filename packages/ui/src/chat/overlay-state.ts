@@ -39,7 +39,10 @@ export function turnDetailsOverlay(turn: AssistantTurn): OverlayState {
 /** Longer texts are shown unformatted, because formatting them would freeze the window. */
 export const MAX_FORMATTED_LENGTH = 1_000_000;
 
-/** The caller reads the file and passes its content. Only images and PDFs are read by their overlays. */
+/**
+ * Returns the overlay that shows a file. The caller passes the content of the file, except for images and PDFs, which
+ * their overlays read themselves.
+ */
 export function fileOverlay(
   filePath: string,
   { content = '', error }: { content?: string; error?: string } = {},

@@ -51,7 +51,7 @@ export class ScrollFollower {
     this.#sizes.observe(this.#viewport);
     this.#sizes.observe(this.#content);
     this.#settledAt = performance.now() + SETTLE_MS;
-    // The observer reports both sizes before the next paint, and so moves the view to its end.
+    // The observer calls `#resized` before the next paint, and this function then moves the view to the end.
     this.#setFollowing(true);
   }
 

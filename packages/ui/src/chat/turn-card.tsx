@@ -26,8 +26,8 @@ export interface TurnCardProps extends Omit<AssistantTurn, 'type' | 'timestamp'>
   /** File paths are shown relative to this folder. */
   sessionFolderPath?: string;
   /**
-   * Whether the list of activities is open. If this is undefined, the card keeps the state itself. The same holds for
-   * `expandedActivityGroups`.
+   * Whether the list of activities is open. If this is undefined, the card stores the state itself.
+   * `expandedActivityGroups` works in the same way.
    */
   isExpanded?: boolean;
   defaultExpanded?: boolean;

@@ -38,8 +38,8 @@ export interface ResponseContent {
 const MAX_DEPTH = 10;
 
 /**
- * Groups a session's messages into turns. The last turn can be incomplete only while the agent works. Without an answer,
- * its messages do not tell whether it has ended, for example because the application was killed.
+ * Groups a session's messages into turns. If the last turn has no answer, its messages do not show whether the agent is
+ * still working or the application was killed. So the caller says this with `isWorking`.
  */
 export function groupMessagesByTurn(messages: readonly Message[], isWorking = true): Turn[] {
   const turns: Turn[] = [];
@@ -68,7 +68,10 @@ export function groupMessagesByTurn(messages: readonly Message[], isWorking = tr
   return open ? [...turns, closeTurn({ ...open, isComplete: !isWorking })] : turns;
 }
 
-/** The application was killed in the middle of this text. A text that the user has stopped has such a message stored. */
+/**
+ * Creates the note "Response interrupted" after a text that is incomplete because the application was killed. If the
+ * user stopped the text, the session already contains this note.
+ */
 function noticeOfCut({ id, timestamp }: Message): SystemTurn {
   const message: Message = { id: `${id}-cut`, role: 'info', content: 'Response interrupted', timestamp };
   return { type: 'system', message, timestamp };

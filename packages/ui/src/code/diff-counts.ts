@@ -6,8 +6,8 @@ export interface DiffChangeCounts {
 }
 
 /**
- * The time to compare two texts grows with the square of their difference. Beyond this limit, the whole text counts as
- * replaced.
+ * The greatest number of changes that the comparison of two texts looks for. The time grows with the square of this
+ * number. If there are more changes, the whole text counts as replaced.
  */
 export const MAX_EDIT_LENGTH = 1500;
 

@@ -18,7 +18,10 @@ const THEMES = { light: 'pierre-light', dark: 'pierre-dark' };
 /** The renderer draws all lines at once, so longer diffs are shown as the text of a patch. */
 const MAX_DRAWN_LINES = 10_000;
 
-/** Styles inside the renderer's shadow root. With them, the renderer mixes its tints with the page's background. */
+/**
+ * Styles for the shadow root in which the renderer draws a diff. The renderer mixes the colours of changed lines with
+ * `--diffs-bg`, so this must be the background of the page.
+ */
 const OWN_RULES = ':host { --diffs-bg: var(--background); background: none; } [data-no-newline] { opacity: 0.5; }';
 
 /**

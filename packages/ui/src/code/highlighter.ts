@@ -17,7 +17,10 @@ const tokenizer = new WorkerQueue<TokenRequest, Lines>(TIME_LIMIT_MS, () => {
   return new Worker(new URL('./tokenizer-worker.ts', import.meta.url), { type: 'module' });
 });
 
-/** Returns undefined for a language without a grammar, and for a request that is aborted before its turn comes. */
+/**
+ * Returns the lines of the code with their colours. Returns undefined if the language has no grammar, or if the request
+ * was aborted while it was waiting for the worker.
+ */
 export async function highlight(
   code: string,
   language: string,

@@ -7,13 +7,13 @@ export type FileDiff = FileDiffMetadata;
 /** Longer diffs are not highlighted, because every coloured word becomes an element. */
 const MAX_HIGHLIGHTED_LENGTH = 20_000;
 
-/** The lines of a patch that are not content of a file. */
+/** Matches the lines of a patch that do not come from a file, such as "@@ -1,3 +1,4 @@". */
 const HEADERS =
   /^(--- .*\n\+\+\+ .*|(@@ -\d|diff |index |\\ |(new|old|deleted) (file )?mode |similarity index |rename (from|to) ).*)(\n|$)/gm;
 
 /**
- * Options for the library that compares the texts. The renderer passes both options on, although its types declare only
- * the first one.
+ * Options for the library that compares the texts. `parseDiffFromFile` passes both options on to this library, although
+ * its types declare only the first one.
  */
 const COMPARISON = { preferredDiffLib: 'jsdiff', maxEditLength: MAX_EDIT_LENGTH } as const;
 
@@ -31,7 +31,10 @@ export function diffTexts(original: string, modified: string, name: string, lang
   }
 }
 
-/** Adds the headers of a patch to plain added, removed and context lines. */
+/**
+ * Adds the missing headers, such as "@@ -1,3 +1,4 @@", to a diff that consists only of lines such as "+added" and
+ * "-removed". A diff with headers stays as it is.
+ */
 export function toUnifiedPatch(body: string, name = 'file'): string {
   if (/^@@\s/m.test(body)) return body;
   const lines = body.split('\n');

@@ -11,7 +11,7 @@ export interface TextPiece {
 
 export interface CutText {
   pieces: TextPiece[];
-  /** In characters. */
+  /** The number of characters in the longest row. */
   longestRow: number;
   lineCount: number;
   /**

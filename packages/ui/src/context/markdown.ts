@@ -12,5 +12,8 @@ export interface MarkdownSettings {
   leadingDiagram?: string;
 }
 
-/** Passes on the settings that differ between texts, so that all texts can share the same element components. */
+/**
+ * The settings that can differ between texts. They are in a context, so that all texts can share the same element
+ * components.
+ */
 export const MarkdownContext = createContext<MarkdownSettings>({ mode: 'minimal' });

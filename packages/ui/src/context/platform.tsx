@@ -9,7 +9,7 @@ export interface PlatformActions {
   onOpenFileExternal?: (path: string) => void;
   onReadFile?: (path: string) => Promise<string>;
   onReadFileBinary?: (path: string) => Promise<Uint8Array>;
-  /** For local images in Markdown, because a page cannot load `file:` addresses. */
+  /** Used for local images in Markdown, because a page cannot load `file:` addresses. */
   onReadFileDataUrl?: (path: string) => Promise<string>;
   onRevealInFinder?: (path: string) => void;
   onSetTrafficLightsVisible?: (isVisible: boolean) => void;

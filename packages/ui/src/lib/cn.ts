@@ -23,8 +23,8 @@ const merge = extendTailwindMerge({
 });
 
 /**
- * Joins class names. If two of them set the same property, the later one wins, also for the layers and shadows that the
- * application defines.
+ * Joins class names. If two of them set the same property, only the later one is kept, so "p-2 p-4" becomes "p-4".
+ * `LAYERS` and `SHADOWS` make this work for the application's own classes too, such as "z-modal".
  */
 export function cn(...classes: ClassValue[]): string {
   return merge(clsx(classes));

@@ -11,7 +11,7 @@ export function formatTokenCount(count: number): string {
   return whole < 1000 ? String(whole) : `${(whole / 1000).toFixed(whole < 10_000 ? 1 : 0)}k`;
 }
 
-/** "1 row", "2 rows". */
+/** Returns the number with its noun, such as "1 row" or "2 rows". */
 export function countOf(count: number, noun: string): string {
   return `${count} ${noun}${count === 1 ? '' : 's'}`;
 }

@@ -1,2 +1,5 @@
-/** How much styling a text gets: almost none, that of the chat, or that of a document. */
+/**
+ * How a text is styled: "terminal" has almost no styles, "minimal" looks like the chat, and "full" looks like a
+ * document.
+ */
 export type RenderMode = 'terminal' | 'minimal' | 'full';

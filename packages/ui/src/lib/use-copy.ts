@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 
 const CONFIRMATION_MS = 2000;
 
-/** For copy buttons. `isCopied` is true for two seconds after the text was copied. */
+/** Copies a text when a copy button is pressed. `isCopied` is true for two seconds after that. */
 export function useCopy(): { isCopied: boolean; copy: (text: string) => Promise<boolean> } {
   const [isCopied, setCopied] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

@@ -1,4 +1,7 @@
-/** For `useSyncExternalStore`. Returns a function that ends the watch. */
+/**
+ * Calls `onChange` when the size of the window changes. Returns a function that stops this, as `useSyncExternalStore`
+ * requires.
+ */
 export function watchWindowSize(onChange: () => void): () => void {
   window.addEventListener('resize', onChange);
   return () => window.removeEventListener('resize', onChange);

@@ -17,7 +17,10 @@ export class WorkerQueue<Request, Answer> {
     this.#createWorker = createWorker;
   }
 
-  /** Creates the request when its turn comes. Returns undefined if the signal was aborted before that. */
+  /**
+   * Returns the worker's answer. The function `request` is called only when the worker is free. The result is undefined
+   * if the signal was aborted before that.
+   */
   ask(request: () => Request, signal: AbortSignal): Promise<Answer | undefined> {
     const answer = this.#last.then(() => (signal.aborted ? undefined : this.#run(request)));
     // The caller of `ask` handles a failure. Here a failure must not stop the next request.

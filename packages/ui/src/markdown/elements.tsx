@@ -10,8 +10,8 @@ import { MarkdownContext } from '../context/markdown.ts';
 import { MarkdownImage } from './markdown-image.tsx';
 
 /**
- * All texts share this one map, because React would mount every table and frame again if the map changed. All other
- * elements are styled in styles.css.
+ * The components that draw the elements of a text. All texts share this one object, because React would mount every
+ * table and frame again if the object changed. All other elements are styled in styles.css.
  */
 export const MARKDOWN_ELEMENTS: Components = {
   a: Link,

@@ -23,8 +23,9 @@ export function splitAtLimits(text: string): [formatted: string, plain: string] 
     DEEP_NESTING.exec(head)?.index ?? Infinity,
     afterCount(head, '\n', MAX_LINES),
     afterCount(head, '|', MAX_TABLE_CELLS),
-    // Cuts the text before the first table that is too many. The pattern finds the line under that table's header. The
-    // position two characters earlier is in the header line, so the whole table is cut off.
+    // If the text has more than `MAX_TABLES` tables, cuts it before the first table that is too many. `index` is the
+    // start of the line below the table's header. Two characters earlier is the header line itself, so the header is
+    // cut off too.
     ([...head.matchAll(TABLE_RULE)][MAX_TABLES]?.index ?? Infinity) - 2,
   );
   const end = limit === text.length ? limit : text.lastIndexOf('\n', limit) + 1;
@@ -32,8 +33,8 @@ export function splitAtLimits(text: string): [formatted: string, plain: string] 
 }
 
 /**
- * Limits one run of the parser. If a paragraph contains too many marks such as "*", the last ones become plain text. If
- * the run takes too long, it throws.
+ * Limits the parser while it reads one text. If a paragraph contains too many marks such as "*", the last ones become
+ * plain text. If the parser takes too long, it throws an error.
  */
 export function boundedSyntax(): Extension {
   const deadline = performance.now() + MAX_PARSING_MS;
@@ -65,7 +66,7 @@ export function boundedSyntax(): Extension {
   };
   const atEach = (characters: string, construct: Construct) =>
     Object.fromEntries(Array.from(characters, (character) => [character.charCodeAt(0), construct]));
-  // Handles only the first backtick of a run. If a later one became plain text, the rest of the run could start code.
+  // Handles only the first backtick of "```". If a later one became plain text, the others could start a piece of code.
   const backtick: Construct = { ...mark, previous: (code) => code !== '`'.charCodeAt(0) };
   return {
     text: { ...atEach('*_~![]<&\\', mark), ...atEach('`', backtick) },
@@ -74,7 +75,10 @@ export function boundedSyntax(): Extension {
   };
 }
 
-/** The parser fills short rows up to the header's width, so a small text can produce millions of cells. */
+/**
+ * Throws if the tables of a text have too many cells. The parser adds empty cells to short rows, so even a small text
+ * can produce millions of cells.
+ */
 export function refuseHugeTables(tree: Root): void {
   let cells = 0;
   visit(tree, 'table', ({ children: rows }) => {
@@ -83,7 +87,10 @@ export function refuseHugeTables(tree: Root): void {
   if (cells > 2 * MAX_TABLE_CELLS) throw new Error('The tables are too large');
 }
 
-/** Every reference gets a copy of its target, so many references to a long target take up a lot of memory. */
+/**
+ * Throws if the references of a text are too long in total. Each reference gets a copy of its target, so many
+ * references to one long target would need a lot of memory.
+ */
 export function refuseHugeReferences(tree: Root): void {
   const lengths = new Map<string, number>();
   visit(tree, 'definition', ({ identifier, url, title }) => {

@@ -31,7 +31,10 @@ const PATH_PATTERN = new RegExp(
 const WHOLE_PATH = new RegExp(`^(?!.*[ぁ-ん][a-z]).*${ENDING}(?=\\.*$)`, 'iu');
 const PATH_END = new RegExp(`^[\\s)\\]}.,:;!?>*${JAPANESE}]?$`);
 
-/** The boundary between an address and a Japanese sentence. */
+/**
+ * Matches the position between an address and Japanese text. For example, "詳細はhttps://a.testを見る" has one before "https"
+ * and one after "test".
+ */
 const SENTENCE_EDGE =
   /(?<=[a-z\d])(?=[\u3040-\u30FF])|(?<=[\u3000-\u30FF\u4E00-\u9FFF\uFF01-\uFF9F])(?=https?:|www\.)|(?=[、。「」（）])|(?<=[、。「」（）])/i;
 

@@ -19,8 +19,8 @@ import {
 } from './transforms.ts';
 
 /**
- * The parser's own links for bare addresses. They are disabled, because they would include the rest of a Japanese
- * sentence.
+ * Disables the parser's own links for addresses in plain text, because such a link would include the Japanese words
+ * that follow the address.
  */
 const BARE_LINK_SYNTAX = ['protocolAutolink', 'wwwAutolink', 'emailAutolink'];
 const HTML_SYNTAX = ['htmlFlow', 'htmlText'];
@@ -57,7 +57,7 @@ export function renderMarkdown(
   return parseToElements({
     children: text,
     components,
-    // Single tildes are common in ranges and paths, and rarely mean strikethrough.
+    // Only two tildes mean strikethrough, because single ones are common in ranges and paths, such as "3~5" and "~/a".
     remarkPlugins: [[remarkGfm, { singleTilde: false }], remarkCjkFriendly, ownSyntax],
     // No prefix for ids here, because the sanitizer already adds one.
     remarkRehypeOptions: { clobberPrefix: '' },

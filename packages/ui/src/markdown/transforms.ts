@@ -22,9 +22,8 @@ const ANY_KEPT_TAG = new RegExp(`<${KEPT_TAG}`);
 const OTHER_TAGS = new RegExp(`<(?!${KEPT_TAG})`, 'g');
 
 /**
- * Tags that lose their attributes. If such a tag is never closed, the HTML parser opens it again in every later block.
- * The parser limits this to three identical tags. Tags with different attributes are not identical, so their number
- * could grow without limit.
+ * The attributes of these tags are removed. If such a tag is never closed, the HTML parser opens it again in every
+ * later block. It opens at most three identical tags again, but any number of tags with different attributes.
  */
 const REOPENED_TAGS = /<(b|code|em|i|s|strike|strong|tt)[\s/][^>]*>?/g;
 const MAX_RAW_TAGS = 5000;
@@ -82,7 +81,10 @@ export function markUnfinishedDiagrams(tree: Root, source: string): void {
   });
 }
 
-/** Runs on the parsed text, where code and existing links can be told apart from plain text. */
+/**
+ * Turns web addresses and file paths in plain text into links. It runs after the parser, so that it can leave out code
+ * and existing links.
+ */
 export function linkBareTargets(parent: HtmlRoot | Element): void {
   parent.children = joinTexts(parent.children).flatMap((node) => {
     if (node.type === 'text') return withLinks(node.value);

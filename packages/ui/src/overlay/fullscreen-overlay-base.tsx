@@ -31,12 +31,12 @@ export interface FullscreenOverlayBaseProps extends OverlayHeaderProps {
 }
 
 /**
- * The number of open overlays, which can cover each other. The window's own buttons stay hidden until the last overlay
+ * The number of open overlays. They hide the window's own buttons, which must appear again only when the last overlay
  * closes.
  */
 let openCount = 0;
 
-/** A dialog that covers the whole window. It has a header if it receives any content for one. */
+/** A dialog that covers the whole window. It has a header only if one of the header's properties is set. */
 export function FullscreenOverlayBase({ isOpen, ...props }: FullscreenOverlayBaseProps) {
   return isOpen && <OpenOverlay {...props} />;
 }
@@ -100,8 +100,9 @@ function OpenOverlay({
 }
 
 /**
- * Scrolls its content under faded edges, and centres shorter content. A child with `data-scrolls-itself` fills the body
- * and scrolls by itself. With the value "inline", the child stands among other content and does not fill the body.
+ * The part of an overlay below the header. It scrolls long content and centres short content. A child with
+ * `data-scrolls-itself` fills this part and scrolls by itself. A child with `data-scrolls-itself="inline"` scrolls by
+ * itself too, but does not fill it.
  */
 export function OverlayBody({ error, children, ...props }: { error?: OverlayError } & ComponentProps<'div'>) {
   return (
@@ -123,7 +124,7 @@ export function OverlayBody({ error, children, ...props }: { error?: OverlayErro
   );
 }
 
-/** The wheel scrolls a narrow card also while the pointer is beside it. */
+/** Lets the mouse wheel scroll a narrow card even if the pointer is beside the card. */
 function scrollFromBeside({ currentTarget, target, deltaY, ctrlKey }: WheelEvent<HTMLElement>): void {
   const scroller = currentTarget.querySelector('[data-scrolls-itself]');
   const isBeside = target instanceof Node && currentTarget.contains(target) && !scroller?.contains(target);

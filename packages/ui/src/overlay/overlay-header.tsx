@@ -74,7 +74,7 @@ export function OverlayHeader({
   );
 }
 
-/** The prefix of an attachment's name in the session's folder. */
+/** Matches the beginning of an attachment's path, which is "attachments/", an id and "_". */
 const ATTACHMENT_ID = /^attachments\/[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}_/;
 
 /**

@@ -1,6 +1,9 @@
 import type { Size } from '../lib/diagram-size.ts';
 
-/** The position of a picture on its canvas. `x` and `y` are the distance between their centres. */
+/**
+ * The size and position of a picture on its canvas. `x` and `y` are the distance from the centre of the canvas to the
+ * centre of the picture.
+ */
 export interface View {
   scale: number;
   x: number;
@@ -33,7 +36,10 @@ export function fitInto(canvas: Size, picture: Size): View {
   return centeredAt(FIT_SHARE * Math.min(canvas.width / picture.width, canvas.height / picture.height));
 }
 
-/** A pinch on a trackpad arrives as a wheel event with Control, in much smaller steps. */
+/**
+ * Returns the zoom factor for a wheel event. A pinch on a trackpad arrives as a wheel event with Control and a small
+ * `deltaY`, so it needs a larger factor.
+ */
 export function wheelFactor({ deltaY, ctrlKey }: { deltaY: number; ctrlKey: boolean }): number {
   return 2 ** (-deltaY * (ctrlKey ? 0.01 : 0.003));
 }

@@ -4,8 +4,8 @@ import { decodeTarget } from '../lib/decode-target.ts';
 // application.
 
 /**
- * Elements that load or embed content, or hide or redirect links. A content security policy does not fully control
- * them.
+ * Elements that a document must not contain. They load or embed content, or hide or redirect links, and a content
+ * security policy does not fully control them.
  */
 const REFUSED_TAGS = /<(?:link|base|meta|iframe|frame|frameset|fencedframe|object|embed|template)(?=[\s/>])/gi;
 
@@ -31,8 +31,8 @@ export function remoteImageHosts(html: string): string[] {
 }
 
 /**
- * Handles a click inside a document and returns the target of the link. Web and mail links go to `onOpenUrl`, and no
- * link navigates.
+ * Handles a click inside a document, and returns the target of the clicked link. Passes web and mail addresses to
+ * `onOpenUrl`. The document itself never navigates.
  */
 export function interceptLink(event: MouseEvent, onOpenUrl?: (url: string) => void): string | undefined {
   const link = event.composedPath().find(isLink);
@@ -58,7 +58,10 @@ export function isTooLarge(html: string): boolean {
   return /<use[\s/>]/i.test(html) && hasTooManyCopies(html);
 }
 
-/** In SVG, `use` copies an element with all the copies inside it, so a few lines can create millions of elements. */
+/**
+ * In an SVG, a `use` element copies another element, which can itself contain `use` elements. So a few lines can create
+ * millions of elements.
+ */
 function hasTooManyCopies(html: string): boolean {
   // Parses the document without a window, so that it loads nothing and its `use` elements make no copies.
   const inert = new DOMParser().parseFromString(confineHtml(html, false), 'text/html');

@@ -1,6 +1,6 @@
 /**
- * If none of these is installed, the page uses the Japanese font that comes with the application. Frames do not get
- * that font automatically.
+ * Japanese fonts of the usual operating systems. If none of them is installed, the page uses the Japanese font that
+ * comes with the application. A frame does not get that font automatically.
  */
 const INSTALLED = ['Hiragino Sans', 'Yu Gothic UI', 'Meiryo', 'Noto Sans CJK JP'];
 const SHIPPED = 'Noto Sans JP Variable';

@@ -16,7 +16,10 @@ interface Props {
   onError?: (error: Error) => void;
 }
 
-/** Many Japanese documents refer to a standard encoding without including it, so the renderer needs these maps. */
+/**
+ * Tables for Japanese character encodings. Many PDF files only name such an encoding and do not contain its table, so
+ * the renderer needs these files to show the text.
+ */
 const CHARACTER_MAPS = import.meta.glob<string>('../../../../node_modules/pdfjs-dist/cmaps/*.bcmap', {
   query: '?url&no-inline',
   import: 'default',

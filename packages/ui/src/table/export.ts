@@ -29,7 +29,7 @@ function textsOf(columns: TableColumn[], rows: TableRow[]): string[][] {
 }
 
 function csvField(text: string): string {
-  // Without the apostrophe, a spreadsheet program would run the text as a formula.
+  // Adds an apostrophe to a text such as "=1+1", because a spreadsheet program would run it as a formula.
   const safe = /^[=+\-@\t\r]/.test(text) && numericReading(text) === undefined ? `'${text}` : text;
   return /[",\r\n]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe;
 }

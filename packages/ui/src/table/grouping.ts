@@ -4,7 +4,10 @@ import { cellValue, type TableColumn, type TableRow, textForm } from './table-da
 
 export interface GroupOption {
   label: string;
-  /** "exact", a unit of time, or the size of a range of numbers. */
+  /**
+   * How the rows are grouped: "exact" for equal values, a period such as "month", or the size of a range of numbers,
+   * such as "100".
+   */
   value: string;
 }
 

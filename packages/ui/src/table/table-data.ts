@@ -79,13 +79,14 @@ export function truthReading(value: unknown): boolean {
 
 export function dateReading(value: unknown): number | undefined {
   if (typeof value !== 'number' && typeof value !== 'string') return undefined;
-  // JavaScript reads a date without a time as midnight in UTC, which is still the day before in America.
+  // JavaScript reads a date without a time, such as "2026-01-30", as midnight in UTC. In America, this is still the day
+  // before. So the local midnight is used.
   const isDateAlone = typeof value === 'string' && /^\d{4}(-\d\d){0,2}$/.test(value);
   const time = new Date(isDateAlone ? `${value}T00:00` : value).getTime();
   return Number.isNaN(time) ? undefined : time;
 }
 
-/** A, B, … Z, AA, AB, … from index 0. */
+/** Returns the name of a column as in a spreadsheet, such as "A" for index 0 and "AA" for index 26. */
 export function columnLetter(index: number): string {
   return (index < 26 ? '' : columnLetter(Math.floor(index / 26) - 1)) + String.fromCharCode(65 + (index % 26));
 }

@@ -7,7 +7,8 @@ import type { TableBlockData, TableColumn } from './table-data.ts';
 export type TableView = ReturnType<typeof useTableView>;
 
 /**
- * How the user has sorted and grouped a table. The table in the text and the one in the full window share this state.
+ * Stores how the user has sorted and grouped a table. The table in the text and the same table in the full window share
+ * this state.
  */
 export function useTableView(table: TableBlockData) {
   const [sort, setSort] = useState<{ column: TableColumn; direction: SortDirection }>();

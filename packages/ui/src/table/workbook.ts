@@ -14,7 +14,7 @@ const RELATIONSHIPS = 'http://schemas.openxmlformats.org/officeDocument/2006/rel
 const NUMBER_FORMATS = ['$#,##0', '0.0%', '#,##0'];
 /** The fonts of the cells: plain, green, red, bold and grey. */
 const FONTS = ['', '<color rgb="FF16A34A"/>', '<color rgb="FFDC2626"/>', '<b/>', '<color rgb="FF737373"/>'];
-/** The number format and the font of each style, in the order of `XLSX_STYLE`. */
+/** For each style in `XLSX_STYLE`, the id of its number format and the index of its font. */
 const CELL_FORMATS = [
   [0, 0],
   [164, 0],

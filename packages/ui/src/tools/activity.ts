@@ -15,7 +15,7 @@ export interface ActivityItem {
   content?: string;
   toolName?: string;
   toolUseId?: string;
-  /** Can have any form, because the model wrote it. Read it through `readToolCall`. */
+  /** The input can have any form, because the model wrote it. Use `readToolCall` to read it. */
   toolInput?: Record<string, unknown>;
   fileResult?: FileResult;
   intent?: string;

@@ -10,7 +10,7 @@ export interface FileChange {
   toolType: 'Edit' | 'Write';
   original: string;
   modified: string;
-  /** If set, it is used instead of `original` and `modified`. */
+  /** If this is set, `original` and `modified` are ignored. */
   unifiedDiff?: string;
   error?: string;
 }
@@ -84,8 +84,8 @@ function changesOf(activity: ActivityItem): FileChange[] {
 }
 
 /**
- * Adds a line break to both texts unless they already end with one. Without it, the diff would report a missing line
- * break at the end of the file, although the texts are only parts of the file.
+ * Adds a line break to the end of both texts, unless they already end with one. Without it, the diff would show the
+ * note that the file has no line break at its end, although the texts are only parts of the file.
  */
 function asWholeLines({ original, modified }: Pick<FileChange, 'original' | 'modified'>) {
   const end = [original, modified].every((text) => !text || text.endsWith('\n')) ? '' : '\n';

@@ -37,7 +37,10 @@ export function getToolIntent({ intent, toolInput }: ActivityItem): string {
   return cutToLine(intent || (textIn(toolInput?.description) ?? ''));
 }
 
-/** What a call worked on, in a few words. */
+/**
+ * Returns a short text that says what a tool call works on, such as "src/cart.ts" for an edit or "npm test" for a
+ * command.
+ */
 export function formatToolInputSummary(
   toolInput: ActivityItem['toolInput'],
   toolName?: string,

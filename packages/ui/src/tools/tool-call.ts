@@ -25,7 +25,8 @@ export type ToolCall =
   | { kind: 'other' };
 
 /**
- * Reads a call's input. It can have any form, because the model wrote it. A field of the wrong type counts as absent.
+ * Reads the input of a tool call. The input can have any form, because the model wrote it. A field of the wrong type
+ * counts as absent.
  */
 export function readToolCall({
   toolName = '',

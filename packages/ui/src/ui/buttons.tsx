@@ -3,7 +3,10 @@ import type { ComponentProps } from 'react';
 import { cn } from '../lib/cn.ts';
 import { useCopy } from '../lib/use-copy.ts';
 
-/** For a control inside a `group/block`. It is visible while the pointer is over the block or the control is in use. */
+/**
+ * Classes for a control inside an element with the class `group/block`. The control is visible while the pointer is
+ * over that element, or while the control is in use.
+ */
 export const SHOWN_ON_HOVER =
   'opacity-0 group-hover/block:opacity-100 focus-visible:opacity-100 data-[state=open]:opacity-100';
 

@@ -5,7 +5,10 @@ interface Props {
   name: string;
   /** Shown instead of the failed children. By default, a short message is shown. */
   fallback?: ReactNode | ((error: unknown) => ReactNode);
-  /** When this changes, the children are rendered again. */
+  /**
+   * After a failure, the children are rendered again as soon as this value changes. It is usually the data that they
+   * show.
+   */
   resetKey?: unknown;
   onFailure?: (error: unknown) => unknown;
   children: ReactNode;

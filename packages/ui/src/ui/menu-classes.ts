@@ -8,7 +8,7 @@ const row = [
   '[&_svg]:pointer-events-none [&_svg]:shrink-0',
 ].join(' ');
 
-// `:where` has no specificity, so an icon's own size or colour wins.
+// `:where` has no specificity, so these rules do not override an icon's own size or colour.
 const plainRow = `${row} focus:bg-foreground/5 [:where(&>svg)]:size-4 [:where(&>svg)]:text-muted-foreground`;
 const styledRow = `${row} pr-3 [:where(&>svg)]:size-3.5`;
 

@@ -7,8 +7,8 @@ interface Handlers {
 }
 
 /**
- * For the content of a menu or a popover. When it closes, its button gets the focus back, and the browser draws a focus
- * ring as if the user had pressed a key. This hides the ring unless a key was pressed inside.
+ * Returns handlers for the content of a menu or a popover. When it closes, its button gets the focus back, and the
+ * browser shows a focus ring around the button. The handlers hide this ring if the user has only used the mouse.
  */
 export function useQuietReturn({ onKeyDown, onEscapeKeyDown, onCloseAutoFocus }: Handlers): Handlers {
   const usedKeys = useRef(false);
