@@ -20,7 +20,9 @@ export type AgentEvent =
 
 type TextEvent =
   | { type: 'text_delta'; text: string }
-  /** Intermediate text is followed by further work in the same turn, so it is not the answer. */
+  /**
+   * `isIntermediate` is true for a text that is followed by more work in the same turn. Such a text is not the answer.
+   */
   | { type: 'text_complete'; text: string; isIntermediate?: boolean };
 
 type ToolEvent =
@@ -45,7 +47,10 @@ type ToolEvent =
 
 type BackgroundEvent =
   | { type: 'task_progress'; toolUseId: string; elapsedSeconds: number }
-  /** The runtime writes the output to `outputFile`. Without that file, "task_output" events contain the output. */
+  /**
+   * A sub-agent continues in the background. The runtime writes its output to `outputFile`. Without this file,
+   * "task_output" events contain the output.
+   */
   | { type: 'task_backgrounded'; toolUseId: string; taskId: string; intent?: string; outputFile?: string }
   | {
       type: 'shell_backgrounded';
@@ -62,8 +67,8 @@ type BackgroundEvent =
 
 interface InTurn {
   /**
-   * All pieces of one text have the same id. If a piece with a new id arrives before the text is complete, the model
-   * has started the text again. The new piece then replaces the earlier ones.
+   * All pieces of one text have the same `turnId`. If a piece with another `turnId` arrives before the text is
+   * complete, the model has started the text again. The new piece then replaces the earlier ones.
    */
   turnId?: string;
   /** For an event from a sub-agent, the `toolUseId` of the call that started the sub-agent. */

@@ -1,6 +1,9 @@
 import type { PermissionMode } from './permissions.ts';
 
-/** A rudozivori agent: stored instructions and defaults for sessions that the application starts by itself. */
+/**
+ * An agent that is defined in a workspace. It has instructions and defaults for the sessions that the application
+ * starts by itself, for example on a schedule.
+ */
 export interface AgentDefinition {
   id: string;
   slug: string;
@@ -37,7 +40,7 @@ export interface HeartbeatConfig {
   enabled: boolean;
   intervalMinutes: number;
   prompt: string;
-  /** Whole hours in local time. The hour `end` is not included, and the range may span midnight. */
+  /** Whole hours in local time, such as 22 to 6 for the night. The hour `end` is not included. */
   activeHours?: { start: number; end: number };
 }
 

@@ -3,11 +3,11 @@ export type AttachmentType = 'image' | 'text' | 'pdf' | 'office' | 'unknown';
 /** A file attached to a message that has not been sent. */
 export interface FileAttachment {
   type: AttachmentType;
-  /** Only the name if the content was pasted or dropped without a path. */
+  /** Only the file's name if the page does not know the path, for example for a pasted image. */
   path: string;
   name: string;
   mimeType: string;
-  /** The whole content. A pasted text has only `text`. */
+  /** The whole content of the file. A pasted text has only `text`. */
   base64?: string;
   /** The content of a text file. A long text may be cut off. */
   text?: string;
@@ -29,9 +29,9 @@ export interface StoredAttachment {
   thumbnailPath?: string;
   /** A PNG. */
   thumbnailBase64?: string;
-  /** An Office document's text as Markdown. */
+  /** The path of a Markdown file that contains the text of an Office document. */
   markdownPath?: string;
   wasResized: boolean;
-  /** The model receives this instead of an image that was too large. */
+  /** A smaller copy of an image that is too large for the model. The model receives this copy. */
   resizedBase64?: string;
 }

@@ -14,7 +14,7 @@ export interface CredentialAuthRequest extends SourceAuthRequest {
   mode: CredentialInputMode;
   labels?: CredentialLabels;
   description?: string;
-  /** Where to find the credential. */
+  /** Tells the user where to find the credential. */
   hint?: string;
   headerName?: string;
   headerNames?: string[];
@@ -22,7 +22,7 @@ export interface CredentialAuthRequest extends SourceAuthRequest {
   passwordRequired?: boolean;
 }
 
-/** Another name for the same type, which the pages use. */
+/** The pages use this name for `CredentialAuthRequest`. */
 export type CredentialRequest = CredentialAuthRequest;
 
 interface SourceAuthRequest {

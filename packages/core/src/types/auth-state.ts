@@ -1,6 +1,6 @@
 import type { Workspace } from './workspaces.ts';
 
-/** Whether an agent can run: how its connection is paid for, and which workspace is active. */
+/** What an agent needs before it can run: a credential for the model, and an active workspace. */
 export interface AuthState {
   billing: {
     type: AuthType | null;

@@ -28,7 +28,7 @@ export interface CredentialId {
 export interface TokenIssuer {
   url: string;
   tokenEndpoint: string;
-  /** The name of the MCP server at the issuer. */
+  /** Identifies the MCP server in each request for tokens, for example "https://mcp.example.com". */
   resource: string;
 }
 

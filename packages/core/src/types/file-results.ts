@@ -1,6 +1,6 @@
 /**
- * What a tool call did with files, in the same form for all runtimes. An edit of a single file has no such result,
- * because the old and the new text are in the call's input. Calls in messages from older versions have no such result
+ * What a tool call did with files, in the same form for all runtimes. An edit of a single file has no `FileResult`,
+ * because the call's input already contains the old and the new text. Calls in messages from older versions have none
  * either.
  */
 export type FileResult =

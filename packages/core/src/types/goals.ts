@@ -1,4 +1,4 @@
-/** A goal of a rudozivori agent. */
+/** A goal of an agent that is defined in a workspace. */
 export interface Objective {
   id: string;
   title: string;

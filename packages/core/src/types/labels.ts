@@ -7,7 +7,10 @@ export interface LabelConfig {
   name: string;
   color?: EntityColor;
   icon?: string;
-  /** Absent for a label without a value. */
+  /**
+   * The type of the value that follows the label, such as "number" for "priority::3". Absent for a label without a
+   * value.
+   */
   valueType?: LabelValueType;
   autoRules?: AutoLabelRule[];
   children?: LabelConfig[];
@@ -20,7 +23,10 @@ export interface AutoLabelRule {
   /** A regular expression. */
   pattern: string;
   flags?: string;
-  /** "$1" and so on stand for the capture groups. Without a template, the first group is the value. */
+  /**
+   * The label's value, for example "$1-$2" for the first two capture groups of `pattern`. By default, the value is the
+   * first group.
+   */
   valueTemplate?: string;
   description?: string;
 }

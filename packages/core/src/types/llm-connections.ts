@@ -32,7 +32,10 @@ export interface ModelDefinition {
   supportsThinking?: boolean;
 }
 
-/** A way to reach a model service. Its secrets are in the credential store, under the slug. */
+/**
+ * The address and the sign-in method of a model service. The secrets are in the credential store, which finds them by
+ * `slug`.
+ */
 export interface LlmConnection {
   slug: string;
   name: string;

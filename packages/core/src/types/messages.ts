@@ -103,13 +103,16 @@ interface MessageContent {
    * its next start.
    */
   isQueued?: boolean;
-  /** The application instance that sends the queued message. Other instances may have the session open too. */
+  /**
+   * The id of the application instance that will send the queued message. Other instances that have the session open
+   * must not send it.
+   */
   queuedBy?: string;
   /** The agent never received the message and will not answer it. The next message quotes it. */
   isUnseen?: boolean;
 }
 
-/** An inline chip in a user message. */
+/** A part of a user message that is shown as a chip, such as a mentioned file. */
 export interface ContentBadge {
   type: 'source' | 'skill' | 'file' | 'folder' | 'context' | 'command';
   label: string;
@@ -121,8 +124,8 @@ export interface ContentBadge {
   start: number;
   end: number;
   /**
-   * Only for the type "context": the text of the chip that replaces the context block. By default, the chip shows
-   * `label`.
+   * Only for the type "context". This chip replaces a text that the application has added to the message for the agent.
+   * The chip shows `collapsedLabel`, or `label` if there is none.
    */
   collapsedLabel?: string;
 }

@@ -4,7 +4,10 @@ import type { PermissionMode } from './permissions.ts';
 export interface PendingPrompt {
   /** Identifies the hook, schedule or heartbeat. It is the same for all of its runs. */
   origin?: string;
-  /** The prompt is skipped while an earlier run with the same origin waits for a permission, or has not ended. */
+  /**
+   * "permission" skips the prompt while an earlier run with the same `origin` waits for the user's permission. "end"
+   * skips the prompt until all earlier runs have ended.
+   */
   waitsFor?: 'permission' | 'end';
   prompt: string;
   /** Names of the sources and skills that the prompt mentions. */
@@ -12,8 +15,8 @@ export interface PendingPrompt {
   labels?: string[];
   permissionMode?: PermissionMode;
   /**
-   * The slug of the rudozivori agent whose schedule or heartbeat has created the prompt. This field and the following
-   * ones are absent for all other prompts.
+   * The slug of the workspace's agent whose schedule or heartbeat has created the prompt. For all other prompts, this
+   * field and the other `agent…` fields are absent.
    */
   agentSlug?: string;
   agentPermissionMode?: PermissionMode;

@@ -7,7 +7,7 @@ export const PERMISSION_MODE_ORDER = ['safe', 'ask', 'allow-all'] as const;
 /** "safe" only reads, "ask" asks before edits and risky commands, and "allow-all" runs everything. */
 export type PermissionMode = (typeof PERMISSION_MODE_ORDER)[number];
 
-/** An agent's request to run a tool call. The id of its session is added later. */
+/** An agent's question whether it may run a tool call. The id of the session is added later. */
 export interface BasePermissionRequest {
   requestId: string;
   toolName: string;
@@ -23,7 +23,7 @@ export interface BasePermissionRequest {
 
 /** A file of permission rules: the application's, a workspace's or a source's. */
 export interface PermissionsConfigFile {
-  /** An ISO date by convention. */
+  /** Usually a date, such as "2026-01-30". */
   version?: string;
   /** Regular expressions. */
   allowedBashPatterns?: PermissionPattern[];

@@ -35,11 +35,11 @@ export interface SessionPersistentFields {
   parentSessionId?: string;
   /** The position among the parent's sub-sessions. Absent until the user has reordered them. */
   siblingOrder?: number;
-  /** The rudozivori agent whose run created the session. */
+  /** The slug of the workspace's agent for which the application started the session. Absent for all other sessions. */
   agentSlug?: string;
 }
 
-/** An accepted plan that starts after the conversation was compacted. */
+/** A plan that the user has accepted. The agent carries it out as soon as the conversation has been compacted. */
 export interface PendingPlanExecution {
   planPath: string;
   awaitingCompaction: boolean;
@@ -59,7 +59,7 @@ export interface SessionHeader extends SessionPersistentFields {
   /** The start of the first user message. */
   preview?: string;
   tokenUsage?: TokenUsage;
-  /** The id of the last assistant message that is an answer. */
+  /** The id of the last answer. Texts between the tool calls of a turn are not answers. */
   lastFinalMessageId?: string;
 }
 

@@ -1,8 +1,8 @@
 import type { EntityColor } from './entity-colors.ts';
 
 /**
- * Lists show the types in this order. To add a type, start here. The type checker then names everything else that it
- * needs.
+ * The types of sources, in the order in which lists show them. To add a type, add it here first. The type checker then
+ * reports everything else that the new type needs.
  */
 export const SOURCE_TYPES = ['api', 'mcp', 'local'] as const;
 
@@ -26,7 +26,7 @@ interface SourceFile {
   /** Also the name of the source's folder. */
   slug: string;
   enabled: boolean;
-  /** The name of the service. "google", "slack" and "microsoft" have a sign-in of their own. */
+  /** The name of the service. For "google", "slack" and "microsoft", the application has a special sign-in. */
   provider: string;
   createdAt?: number;
   updatedAt?: number;
@@ -62,13 +62,16 @@ export type McpSourceConfig =
 
 export type McpAuthType = 'oauth' | 'bearer' | 'none';
 
-/** A REST API. */
+/** The address of a REST API, and the way in which a request contains the credential. */
 export interface ApiSourceConfig {
   baseUrl: string;
   authType: 'bearer' | 'header' | 'query' | 'basic' | 'none';
   /** "x-api-key" when absent. */
   headerName?: string;
-  /** Headers that are sent together. The credential then contains a value for each of them. */
+  /**
+   * The names of several secret headers that every request must have. The credential contains one value for each
+   * header.
+   */
   headerNames?: string[];
   /** "api_key" when absent. */
   queryParam?: string;

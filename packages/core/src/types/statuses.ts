@@ -1,6 +1,6 @@
 import type { EntityColor } from './entity-colors.ts';
 
-/** A session status of a workspace. */
+/** A status that the sessions of a workspace can have, such as "done". */
 export interface StatusConfig {
   id: string;
   label: string;

@@ -20,7 +20,7 @@ export interface ThemeOverrides extends ThemeColors {
   mode?: 'solid' | 'scenic';
   /** A URL, or a file in the same folder as the theme's file. */
   backgroundImage?: string;
-  /** Replaces single colours in the dark appearance. */
+  /** Colours that replace the ones above while the dark appearance is used. */
   dark?: ThemeColors;
 }
 

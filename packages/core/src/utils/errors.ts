@@ -31,7 +31,7 @@ const CAUSES: Record<string, string> = {
     '接続できません。ネットワークとアドレスを確認してください。',
 };
 
-/** What may come before an error code: the failed action, as in "Failed to open: ", and a call, as in "spawn git ". */
+/** Matches the text before an error code, such as "Failed to open: " or "spawn git ". */
 const LEAD = '^(?:[A-Z][^:]*: )*(?:\\S+ ){0,2}';
 const LONGEST_SUBJECT = 120;
 
@@ -41,14 +41,16 @@ export function explainFailure(error: unknown, fallback?: string): string {
 }
 
 /**
- * Explains an error text to the user. A technical text becomes a sentence, with the path or address that it contains.
- * Other texts stay as they are.
+ * Explains an error text to the user. A technical text such as "ENOENT: no such file or directory, open '/a.txt'"
+ * becomes a sentence that names the path. Other texts stay as they are.
  */
 export function explainReason(text: string): string {
   const [, cause] = Object.entries(CAUSES).find(([names]) => new RegExp(`${LEAD}(?:${names})(?!\\w)`).test(text)) ?? [];
-  // Removes the name of the failed action, because the heading already has it in the user's language.
+  // Removes a beginning such as "Failed to save file: ", because the heading above already says this in the user's
+  // language.
   if (!cause) return text.replace(/^Failed to [\w ]+: (?=[^]*。$)/, '');
-  // While a file is replaced, errors name a temporary file beside it. This finds the name of the real file.
+  // While "a.json" is being replaced, an error can name the temporary file "a.json.tmp". The pattern leaves out the
+  // ending ".tmp", so that the user sees the name of the real file.
   const [, path, address] = /'(.+?)(?:(?:\.[\da-f]{12}|(?<=\.\w+))\.tmp)?'|\bE[A-Z_]+ (\S+)$/.exec(text) ?? [];
   const subject = path ?? address;
   const isShown = subject !== undefined && subject.length <= LONGEST_SUBJECT;

@@ -14,7 +14,7 @@ export function decodeText(bytes: Uint8Array, encoding?: string, { isCut = false
     try {
       return new TextDecoder(candidate, { fatal: !encoding }).decode(bytes, options);
     } catch {
-      // Expected if the encoding is unknown or does not fit the bytes.
+      // Expected if the encoding is unknown or does not fit the bytes. The next encoding is tried then.
     }
   }
   return new TextDecoder().decode(bytes, options);

@@ -3,14 +3,15 @@ export function capitalize(text: string): string {
 }
 
 /**
- * Removes consecutive line numbers from the start of the lines. Returns undefined if the lines have no such numbers.
+ * Removes the line numbers from a text such as "1\tfirst\n2\tsecond". Returns undefined if a line has no number, or if
+ * the numbers are not consecutive.
  */
 export function readNumberedLines(text: string): { content: string; startLine: number; numLines: number } | undefined {
   const startLine = Number(/^ *(\d+)\t/.exec(text)?.[1]);
   if (Number.isNaN(startLine)) return undefined;
   const lines = text.replace(/(?<!\n)\n+$/, '').split('\n');
-  // An empty last line loses its tab if the white space at the end of the text was removed. So a number without a tab
-  // is accepted too.
+  // An empty last line is written as "12\t", but the white space at the end of a text is often removed. So "12" without
+  // a tab is accepted too.
   const numbers = lines.map((line, index) => new RegExp(`^ *${startLine + index}(?:\\t|$)`).exec(line)?.[0]);
   if (numbers.includes(undefined)) return undefined;
   const content = lines.map((line, index) => line.slice(numbers[index]?.length)).join('\n');
