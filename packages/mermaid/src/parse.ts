@@ -20,8 +20,8 @@ const KINDS: { header: RegExp; parse: (body: Line[], header: string) => Diagram 
 ];
 
 /**
- * Throws with a reason unless the whole text is understood and can be drawn. A partly understood diagram would be
- * wrong.
+ * Throws an error with the reason if a part of the text is not understood or cannot be drawn. Without this part, the
+ * diagram would be wrong.
  */
 export function parseMermaid(text: string): Diagram {
   checkLimit('characters', text.length);

@@ -55,8 +55,8 @@ export interface ClassDiagram {
 }
 
 /**
- * The two arrows of each relationship type: the first has its marker at the first class, the second at the second
- * class.
+ * The two arrows of each relationship type. In `A <|-- B`, the marker is at the first class. In `A --|> B`, it is at
+ * the second class.
  */
 const ARROWS: [type: RelationshipType, from: string, to: string][] = [
   ['inheritance', '<|--', '--|>'],
@@ -137,7 +137,8 @@ function parseClassMember(text: string): ClassMember {
   const rest = text.slice(visibility.length).trim();
   const method = /^([^(:]+)(\((?:[^()]|\([^()]*\))*\))\s?([$*]*)\s?:?(.*)$/.exec(rest);
   const nameFirst = /^([^:]+):(?!:)(.*)$/.exec(rest);
-  // "DONE = 2", "ON, OFF" and "// why" do not consist of a type and a name, so they stay as they are.
+  // Matches a type before a name, as in "String title". Does not match "DONE = 2", "ON, OFF" and "// why", so they stay
+  // as they are.
   const typeFirst = /^(?=\S*\p{L})((?:[^\s,]|,\s?)+)(?<![,：])\s([\p{L}_$*&].*)$/u.exec(rest);
   const [written = '', type = ''] = method
     ? [method[1], method[4]]

@@ -71,8 +71,8 @@ function classSize(node: ClassNode, relationships: ClassRelationship[]): Size {
       memberParts(member).reduce((sum, [text]) => sum + estimateMonoTextWidth(text, FONTS.member), 0),
     ),
   ];
-  // The links at the top or bottom of a class are spread evenly. Each of them needs space for the cardinality on its
-  // left.
+  // The links at the top or bottom of a class are spread evenly. Each link needs space on its left for a cardinality
+  // such as "1..*".
   const sides = [
     relationships.filter(({ source }) => source === node).map((link) => link.fromCardinality),
     relationships.filter(({ target }) => target === node).map((link) => link.toCardinality),
@@ -139,7 +139,10 @@ function drawRelationship({ source, target, type, markerAt, points, ...texts }: 
   );
 }
 
-/** Draws a cardinality beside the first point of a route, so that it does not touch the line or its marker. */
+/**
+ * Draws a cardinality such as "1..*" beside the first point of a route, so that it does not touch the line or its
+ * marker.
+ */
 function drawCardinality(text: string, [end, next]: Point[], offsetIfLevel: number): Child {
   if (!text || !end || !next) return undefined;
   const isUpright = end.x === next.x;

@@ -116,8 +116,8 @@ export class GraphBuilder {
   }
 
   /**
-   * Returns the finished graph. If a node and a group have the same id, `isGroup` decides whether the node stands for
-   * the group.
+   * Returns the finished graph. If a node and a group have the same id, as in `a --> b` and `subgraph b`, `isGroup`
+   * decides whether the node stands for the group.
    */
   finish(isGroup = (node: MermaidNode) => !this.#withText.has(node)): MermaidGraph {
     const nodes = [...this.#nodes.values()].filter((node) => {

@@ -117,8 +117,7 @@ function readShape(text: string) {
     const isQuoted = quoted !== undefined && inside.startsWith(close, quoted.length);
     const end = isQuoted ? quoted.length : inside.indexOf(close);
     const label = inside.slice(0, end);
-    // In `[/a] --> b[c/]`, the "/]" at the end belongs to the second node. The "]" before it shows that the first node
-    // has ended earlier, so the first node does not have the shape `[/ /]`.
+    // `[/a] --> b[c/]` is two nodes, and not one node of the shape `[/ /]`. The brackets inside "a] --> b[c" show this.
     const bracket = close.slice(-1);
     const hasRunOn = label.includes(bracket) || label.includes(OPENING_BRACKETS[bracket] ?? bracket);
     if (end < 1 || (hasRunOn && !isQuoted)) continue;

@@ -4,7 +4,7 @@ import { element, type Markup, pointList } from '../svg/element.ts';
 interface Shape {
   /** The brackets before and after the label. */
   written?: [open: string, close: string];
-  /** Calculates the size from that of a plain box with the same label. */
+  /** Returns the size of the shape. `plain` is the size of a rectangle with the same label. */
   size?: (plain: Size) => Size;
   draw: (box: Box) => Markup[];
   contains: (box: Box, point: Point) => boolean;
@@ -57,9 +57,8 @@ const TABLE = {
   rounded: { written: ['(', ')'], ...roundedBox(() => 6) },
   diamond: {
     written: ['{', '}'],
-    // The diamond must be as wide and as high as the label's width and height together, because the label's corners
-    // would otherwise be outside. `width` and `height` together contain 60 pixels of padding. The diamond needs only 12
-    // of them.
+    // The corners of the label must be inside the diamond. So the diamond is as wide and as high as the label's width
+    // and height together. `width` and `height` contain 60 pixels of padding, of which a diamond needs only 12.
     size: ({ width, height }) => square(Math.max(width + 24, height + 24, width + height - 48)),
     ...polygon((w, h) => [w / 2, 0, w, h / 2, w / 2, h, 0, h / 2]),
   },

@@ -69,8 +69,8 @@ const IN_WRITTEN_ORDER = { 'elk.layered.considerModelOrder.strategy': 'NODES_AND
 
 /** Returns absolute positions in whole pixels. Throws if a link has no route. */
 export function layoutGraph<AnyLink extends Link>(request: LayoutRequest<AnyLink>): Layout<AnyLink> {
-  // The engine does not keep a minimum width in every direction, and does not centre the content of a wider group. So a
-  // group that is narrower than its title is laid out again with more padding.
+  // The engine has an option for the minimum width of a group. It does not work in every direction, and does not centre
+  // the content. So a group that is narrower than its title is laid out again with more padding.
   const widening = new Map<Item, number>();
   for (let attempt = 1; ; attempt++) {
     const layout = layoutOnce(request, widening);
@@ -217,8 +217,8 @@ function layerOptions(request: LayoutRequest<Link>, direction: Direction): Layou
     'elk.spacing.nodeSelfLoop': String(endRoom + 4),
     'elk.layered.spacing.nodeNodeBetweenLayers': String(spacing.layerSpacing),
     'elk.layered.spacing.edgeNodeBetweenLayers': String(endRoom),
-    // Boxes that come first in the text stay first in the diagram. The engine reverses only the links that lead back to
-    // them.
+    // If links form a circle, as in `a --> b --> a`, the box that comes first in the text is also the first in the
+    // diagram.
     'elk.layered.cycleBreaking.strategy': 'DEPTH_FIRST',
     ...((isTree || request.centersParents) && { 'elk.layered.nodePlacement.bk.fixedAlignment': 'BALANCED' }),
     ...(links.length > MANY_LINKS ? QUICK_OPTIONS : !groups?.size && IN_WRITTEN_ORDER),
@@ -229,7 +229,7 @@ function padding(top: number, sides: number, bottom: number): string {
   return `[top=${top},left=${sides},bottom=${bottom},right=${sides}]`;
 }
 
-/** In order from the innermost to the outermost group. */
+/** Returns the groups around an item, from the innermost to the outermost. */
 function ancestorsOf({ parent }: Item): Item[] {
   return parent ? [parent, ...ancestorsOf(parent)] : [];
 }

@@ -21,8 +21,8 @@ export function orthogonalizePoints(route: Point[], around: Span[] = []): Point[
       { run: [c, d], to: b[axis] },
       { run: [a, b], to: c[axis] },
     ];
-    // A step disappears if the part of the route before it or after it moves. Tries the part that does not end at a box
-    // first.
+    // A sideways step disappears if the part of the route before it or after it moves. First tries to move the part
+    // that does not end at a box.
     if (index + 3 === points.length && index > 1) ways.reverse();
     const way = ways.find(({ run, to }) => around.every((span) => isClear(span, run, axis, to)));
     if (!way) continue;
@@ -32,7 +32,10 @@ export function orthogonalizePoints(route: Point[], around: Span[] = []): Point[
   return points;
 }
 
-/** Whether a part that moves to `to` keeps enough distance to a span beside it. */
+/**
+ * Whether the part `run` of a route still has enough distance to `span` after it has moved sideways to the position
+ * `to`.
+ */
 function isClear(span: Span, run: Span, axis: 'x' | 'y', to: number): boolean {
   const along = axis === 'x' ? 'y' : 'x';
   const [start, end] = ends(run, along);
@@ -68,7 +71,10 @@ function distance(a: Point, b: Point): number {
   return Math.abs(a.x - b.x) + Math.abs(a.y - b.y);
 }
 
-/** Returns the points after `from` that lead to `to` without a slanted line. */
+/**
+ * Connects two points by horizontal and vertical lines instead of a slanted one. Returns the points of these lines
+ * without `from`.
+ */
 function squareOff(from: Point, to: Point): Point[] {
   if (from.x === to.x || from.y === to.y) return [to];
   const { x, y } = rounded({ x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 });

@@ -75,7 +75,10 @@ export class Columns {
     return from === to ? { left, right: left + width } : around((from + to) / 2, width);
   }
 
-  /** The horizontal ranges of everything that the steps touch. */
+  /**
+   * Returns the horizontal ranges that the steps cover, including the boxes of the actors that send and receive
+   * messages.
+   */
   spansOf(steps: SequenceStep[]): Span[] {
     return steps.flatMap((step) => {
       if (step.kind === 'divider') return [];

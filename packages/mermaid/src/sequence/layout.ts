@@ -55,7 +55,7 @@ export function layoutSequenceDiagram(diagram: SequenceDiagram): PositionedSeque
     return { actor, box: boxOf(columns.boxOf(actor), PADDING, height), lifelineTop: PADDING + height + below };
   });
   take(EVERYWHERE, Math.max(...actors.map(({ lifelineTop }) => lifelineTop)));
-  /** The position of the next message, if nothing is in its way. */
+  /** The vertical position of the next message. If something is already drawn there, the message is placed below it. */
   let y = floorOf(EVERYWHERE) + 20;
 
   function closeBar(actor: SequenceActor, bottom: number): void {

@@ -23,7 +23,10 @@ export const DEFAULT_DIAGRAM_COLORS = { bg: '#FFFFFF', fg: '#27272A' };
 const JAPANESE_FONTS = "'Hiragino Sans', 'Yu Gothic UI', Meiryo, 'Noto Sans CJK JP', 'Noto Sans JP Variable'";
 export const MONO_FONT_STACK = `'JetBrains Mono Variable', 'JetBrains Mono', ui-monospace, ${JAPANESE_FONTS}, monospace`;
 
-/** For each derived colour, the percentage of the foreground in it, and the option that replaces the colour. */
+/**
+ * The colours that are mixed from the foreground and the background. The number is the percentage of the foreground. If
+ * the named option is set, its colour is used instead.
+ */
 const COLOR_MIX: [name: string, percent: number, option?: 'line' | 'accent' | 'muted' | 'surface' | 'border'][] = [
   ['text', 100],
   ['text-sec', 60, 'muted'],
@@ -49,7 +52,8 @@ export function frame({ width, height, content }: Drawing, options: FrameOptions
     ...Object.entries({ bg, fg }).flatMap(([name, color]) => (color === `var(--${name})` ? [] : `--${name}:${color}`)),
     ...COLOR_MIX.map(([name, percent, option]) => `--_${name}:${(option && options[option]) || mix(percent)}`),
     `font-family:'${font}', ${JAPANESE_FONTS}, system-ui, sans-serif`,
-    // Ligatures would show "->" as an arrow. Hinted widths would make letters jump while the user zooms.
+    // Disables ligatures, because they would show "->" as an arrow. Uses exact letter widths, because rounded widths
+    // would make the letters jump while the user zooms.
     'font-variant-ligatures:none;text-rendering:geometricPrecision',
     ...(options.transparent ? [] : ['background:var(--bg)']),
   ].join(';');

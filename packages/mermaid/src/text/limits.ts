@@ -1,4 +1,4 @@
-/** Layout time grows faster than the diagram, so larger ones are refused. */
+/** The layout of a large diagram takes very long, so diagrams above these limits are refused. */
 const LIMITS = {
   characters: 50_000,
   boxes: 300,

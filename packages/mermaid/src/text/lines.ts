@@ -21,7 +21,8 @@ export interface Scope {
 
 const NAME_PART = String.raw`(?:(?!\.\.)[^\s\-:;,"'\x60<>()[\]{}|~]){1,100}`;
 /**
- * The name of an actor, class or entity. It contains no other syntax, and its limited length keeps the patterns fast.
+ * The name of an actor, class or entity. It contains no sign that has a meaning in diagrams, such as ":" or "<". Its
+ * length is limited, because the patterns would be slow for a very long name.
  */
 export const NAME = `${NAME_PART}(?:-${NAME_PART}){0,20}`;
 
@@ -44,12 +45,12 @@ const SKIPPED = [
 ].map(skip);
 
 /**
- * Skips statements that set colours, such as `style a fill:#f00`. For the kinds of diagrams in which boxes have no
+ * Skips statements that set colours, such as `style a fill:#f00`. Used for the kinds of diagrams in which boxes have no
  * colours of their own.
  */
 export const SKIPPED_STYLES = skip(whole`(?:style|classDef) ${NAME}[\s,].*|class ${NAME}(?:, ?${NAME})* ${NAME}`);
 export const DIRECTION = /^direction\s(TD|TB|LR|BT|RL)$/i;
-/** Skips statements that set colours or a direction. For the kinds of diagrams that support neither. */
+/** Skips statements that set colours or a direction. Used for the kinds of diagrams that support neither. */
 export const SKIPPED_LOOKS = [skip(DIRECTION), SKIPPED_STYLES];
 
 export function prepareLines(text: string): Line[] {

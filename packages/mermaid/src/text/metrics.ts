@@ -23,8 +23,8 @@ export const LINE_HEIGHT_RATIO = 1.3;
 const TAG_NAMES = 'b|strong|i|em|u|s|del';
 const inAnyCase = (pattern: string) => pattern.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);
 /**
- * Matches a type parameter, as in "Promise<B>", so that it is not mistaken for a formatting tag. This is a capital
- * letter directly after a name, without a closing tag.
+ * Matches a type parameter, such as the "<B>" in "Promise<B>", so that it is not mistaken for a formatting tag. A type
+ * parameter is a single capital letter directly after a name, and has no closing tag.
  */
 const TYPE_PARAMETER = String.raw`(?<=\w)<[A-Z]>(?![^<]*</)`;
 export const FORMATTING_TAG = new RegExp(String.raw`(?!${TYPE_PARAMETER})<(/?)(${inAnyCase(TAG_NAMES)})\s*>`, 'g');
