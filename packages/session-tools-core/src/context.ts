@@ -16,7 +16,7 @@ export interface SessionToolContext {
 
 export interface InProcessContext extends SessionToolContext {
   workspaceId: string;
-  /** Null in a session that a person started. */
+  /** The slug of the workspace's agent to which the session belongs. Null if a person started the session. */
   agentSlug: string | null;
 }
 

@@ -32,8 +32,8 @@ export function configureSessionTools(
 }
 
 /**
- * Delays the callbacks until the tool has answered, because they make the session stop the model. A call without an
- * answer would later look like a failed one to the model.
+ * Delays the callbacks until the tool has returned its answer, because they make the session stop the model. If the
+ * model were stopped before, the call would have no answer, and would later look like a failed call.
  */
 function afterAnswer(agent: SessionScopedToolCallbacks): InProcessContext['callbacks'] {
   return {

@@ -22,7 +22,7 @@ export interface ConnectionTest {
 
 const PROBE_LIMIT_MS = 10_000;
 
-/** Throws only if the signal is aborted. */
+/** Returns a failure as a part of the result. Throws only if the signal is aborted. */
 export async function testConnection(source: LoadedSource, signal: AbortSignal): Promise<ConnectionTest> {
   const { config } = source;
   if (config.type === 'api') return testApiConnection(source, config.api, signal);

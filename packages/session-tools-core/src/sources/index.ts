@@ -6,7 +6,7 @@ import { sourceTestTool } from './source-test.ts';
 
 export type { SourceToolContext };
 
-/** These tools ask the user, and change nothing themselves. */
+/** These tools only ask the user to sign in. They change nothing themselves. */
 export const signInTools: Tool<SourceToolContext>[] = [...oauthTriggerTools, credentialPromptTool];
 
 export const sourceTools: Tool<SourceToolContext>[] = [sourceTestTool, ...signInTools];

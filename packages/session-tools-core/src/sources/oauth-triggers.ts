@@ -20,7 +20,7 @@ interface Trigger {
   /** Absent for MCP servers, because each MCP server names the address for its sign-in. */
   provider?: 'Google' | 'Slack' | 'Microsoft';
   description: string;
-  /** The end of the error message for a source with another provider. */
+  /** Added to the error message if the source has another provider, for example to name the tool for MCP sources. */
   elsewhere?: string;
   /** Returns the sign-in request, or an answer that explains why there is none. */
   prepare(config: FolderSourceConfig, base: RequestBase): AuthRequest | ToolAnswer;

@@ -20,7 +20,10 @@ export function beginRequest(idPrefix: string, { sessionId }: SourceToolContext,
   return { requestId, sessionId, sourceSlug: slug, sourceName: name, sourceUrl: getServerAddress(config) };
 }
 
-/** Tells an agent how to sign in. Returns null for a source that needs no sign-in. */
+/**
+ * Returns a line that tells the agent which tool signs in to the source. Returns null for a source that needs no
+ * sign-in.
+ */
 export function nameWayIn(source: LoadedSource): string | null {
   const tool = getAuthToolName(source);
   return tool && `  Use ${tool} to ${tool === AUTH_TOOLS.credential ? 'enter credentials' : 'authenticate'}`;

@@ -10,10 +10,10 @@
 export const SCRIPT_MODULES = ['fs', 'path', 'buffer', 'zlib', 'crypto', 'url', 'readline', 'stream'];
 
 /**
- * The program that reads the script from its standard input and runs it.
- * Node evaluates this text from a function that is not in strict mode. A script could use a stack trace to reach the
- * `this` of that function. So the program runs in a strict function that Node calls later, when the first function has
- * ended.
+ * The program that reads the script from its standard input and runs it. All functions around the script must be in
+ * strict mode, because a script could use a stack trace to get the global object from any other function. Node
+ * evaluates this text inside a function that is not in strict mode. So `setImmediate` delays the program until that
+ * function has ended.
  */
 const RUNNER = String.raw`setImmediate(function () {
   'use strict';
@@ -125,11 +125,11 @@ export function confinedNodeArguments(readableFolder: string, outputPath: string
     // Each path is granted only once, because Node 20 crashes if a path is granted twice.
     `--allow-fs-read=${readableFolder}`,
     `--allow-fs-write=${outputPath}`,
-    // Forbids `eval` and `new Function` outside the script's context. Without this, the script could compile code
-    // there, with the constructor of any function that it receives from there.
+    // Forbids `eval` and `new Function` outside the script's context. The script receives some functions from there.
+    // Without this option, it could use the constructor of such a function to run its own code there.
     '--disallow-code-generation-from-strings',
-    // Makes the built-in prototypes outside the script's context read-only. Without this, a script could define a
-    // getter on that `Object.prototype`, and the getter would receive Node's own objects.
+    // Makes the built-in prototypes outside the script's context read-only. Without this option, a script could add a
+    // getter to `Object.prototype` there, and the getter would receive Node's own objects.
     '--frozen-intrinsics',
     '--no-warnings',
     '--eval',

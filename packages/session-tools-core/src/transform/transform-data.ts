@@ -79,8 +79,8 @@ Use it for 20 rows or more, and for HTML that has to be extracted or decoded. Th
 });
 
 /**
- * Returns what is wrong with an output path, or null. Node's permission for the path must cover only one file in the
- * data folder.
+ * Returns the reason why a script must not write to this path, or null. Node will allow the script to write to the
+ * path, and this permission must cover only one file in the data folder.
  */
 function findOutputFault(outputPath: string, dataFolder: string): string | null {
   if (!isBelow(outputPath, dataFolder)) return 'must be within the session data directory';
