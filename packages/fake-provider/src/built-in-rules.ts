@@ -5,7 +5,8 @@ import type { Rule, Step, ToolCall } from './rules.ts';
  * Commands that a person types into the chat box, each on a line of its own:
  *   !say <text>            !slow <text>            !think <text>
  *   !tool <name> <json>    !status <code>          !cut           !hang
- * A Codex tool in a namespace is written <namespace>/<name>; a tool that takes plain text gets it as
+ * For example, `!tool Read {"file_path": "/a.txt"}` makes the model call the tool "Read" with this input. Some tools of
+ * Codex are in a namespace, and are written as <namespace>/<name>. Others take plain text, which is written as
  * {"custom": "<text>"}.
  */
 export const builtInRules: Rule[] = [

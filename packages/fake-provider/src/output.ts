@@ -2,7 +2,7 @@ import type { ServerResponse } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Answer } from './rules.ts';
 
-/** Stops the writing of an answer after its connection was closed. */
+/** Thrown to stop writing an answer whose connection has been closed. */
 export class Disconnected extends Error {}
 
 /** Writes one answer, as server-sent events or as a JSON document, at the speed that the answer specifies. */

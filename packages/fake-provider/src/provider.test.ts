@@ -5,7 +5,7 @@ const provider = await startFakeProvider({ apiKey: 'right' });
 beforeEach(() => provider.reset());
 afterAll(() => provider.close());
 
-/** What one streamed event adds to the answer. */
+/** The part of an answer that one streamed event contains. */
 interface Piece {
   thinking?: string;
   text?: string;

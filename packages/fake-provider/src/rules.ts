@@ -58,7 +58,10 @@ export interface Silence {
   hang: true;
 }
 
-/** `namespace` and `custom` exist only in the Responses API. `custom` is the input of a tool that takes plain text. */
+/**
+ * `namespace` and `custom` exist only in the Responses API. A tool that takes plain text receives it in `custom`,
+ * instead of `input`.
+ */
 export interface ToolCall {
   name: string;
   input?: Record<string, unknown>;
