@@ -94,8 +94,8 @@ test('a crashed page is reloaded, and the next start opens the last window that 
   const crashed = page.waitForEvent('crash');
   void page.goto('chrome://crash').catch(() => {}); // This call fails, because the page crashes.
   await crashed;
-  // Connects the driver again until it finds the page, because a driver that connects before the page is restored never
-  // finds it.
+  // Connects the driver again until it finds the restored page. A driver that has connected too early never finds this
+  // page.
   const countPages = () => application.lookAgain().then(() => application.pages().length);
   await expect.poll(countPages, { interval: 1000 }).toBe(1);
   const again = await application.onlyPage();
@@ -107,7 +107,7 @@ test('a crashed page is reloaded, and the next start opens the last window that 
   const { windows } = JSON.parse(readFileSync(join(sample.home, '.zorva-agent/window-state.json'), 'utf8'));
   expect(windows).toMatchObject([{ workspaceId: 'private', bounds: { width: expect.any(Number) } }]);
 
-  // This machine has no tray, so the window opens in spite of this option.
+  // `--hidden` has no effect on a machine without a tray, because the user could not open the hidden window.
   await sample.restart({ args: ['--hidden'] });
   expect(queryOf(await sample.application.onlyPage())).toEqual({ workspaceId: 'private', route: 'flagged' });
 });

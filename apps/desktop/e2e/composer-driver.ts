@@ -50,7 +50,10 @@ export class ComposerDriver {
     return this.page.keyboard.type(text);
   }
 
-  /** Shows this text as the input method does before it is confirmed. An empty text cancels the composition. */
+  /**
+   * Simulates a word that is typed with an input method, such as "にほん", and is not confirmed yet. An empty text cancels
+   * the word.
+   */
   async compose(text: string): Promise<void> {
     await this.#devTools.send('Input.imeSetComposition', {
       text,

@@ -77,7 +77,7 @@ test('a sign-in card does not take the focus from a user who is typing, and save
   expect(await page.getByText('Authentication completed').count()).toBe(0);
   expect(await page.locator('body').textContent()).not.toContain('secret-token');
 
-  // If the message field is empty, the next card takes the focus, and Escape cancels it.
+  // If the message field is empty, a new card takes the focus. Escape then cancels the card.
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
   await send(page, 'Connect');
   await field.waitFor();

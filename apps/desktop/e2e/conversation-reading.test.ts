@@ -248,7 +248,7 @@ test('the search marks the visible matches, moves between them, and does not cha
   await searchBox.fill('');
   await expect.poll(() => marked('search-match')).toEqual([]);
 
-  // A conversation that is already open does not scroll until a key moves to the first match.
+  // In a conversation that is already open, typing a search text does not scroll. Only the key for the next match does.
   await searchBox.fill('needle');
   await expect.poll(() => marked('search-match')).not.toEqual([]);
   expect(await marked('search-match-current')).toEqual([]);

@@ -109,7 +109,8 @@ test('the viewer zooms around the pointer, pans, fits and copies, and does not z
 
   await page.keyboard.press('Control+0');
   await expectMiddle(x, y);
-  // Records whether the window itself has handled the zoom key. It receives each key before the viewer.
+  // The window receives each key before the diagram viewer. This listener records whether the window has already
+  // handled the zoom key, because it must leave the key to the viewer.
   await page.evaluate(() =>
     document.addEventListener('keydown', (event) => (document.body.dataset.taken = `${event.defaultPrevented}`), true),
   );

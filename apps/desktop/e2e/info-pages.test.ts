@@ -46,7 +46,10 @@ beforeAll(async () => {
 
 afterAll(() => sample.stop());
 
-/** Returns the configuration of the reference server, which writes a mark to a file at each start. */
+/**
+ * Returns a configuration for the test's MCP server. At each start, the server adds one character to a file, so that
+ * the test can count the starts.
+ */
 function countedServer(home: string, args = server.args ?? []): object {
   const counter = join(home, 'count.cjs');
   writeFileSync(counter, `require('node:fs').appendFileSync(__dirname + '/starts', 'x')`);

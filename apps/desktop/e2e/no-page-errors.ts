@@ -1,5 +1,5 @@
 import { afterEach, expect } from 'vitest';
 import { pageErrors } from './running-application.ts';
 
-// Fails each test during which a page has thrown an uncaught error.
+// Fails a test if a page has thrown an uncaught error during the test.
 afterEach(() => expect(pageErrors.splice(0)).toEqual([]));

@@ -130,7 +130,8 @@ test('a wrong key is reported, and a new connection does not replace one that ha
   ]);
   expect(JSON.stringify(stored)).not.toContain(key);
 
-  // The working connection is enough to show the sessions. The window also reports what is wrong with the default one.
+  // One working connection is enough to show the sessions. The window still reports that the default connection has no
+  // credential.
   await page.evaluate(() => window.appBridge.setDefaultLlmConnection('anthropic-api'));
   await page.reload();
   await page.getByText('既定接続の認証情報が見つかりません。').waitFor();

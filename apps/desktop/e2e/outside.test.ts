@@ -12,7 +12,9 @@ import { routeOf, started } from './window-driver.ts';
 // Tests how the application handles events from outside: links, errors, a sign-in and a chosen folder. The terminal in
 // which the application was started has already been closed.
 
-/** Causes errors in the main process on a signal, as a fault in our own code would. */
+/**
+ * Code that is loaded into the main process. On a signal, it causes two errors, as a fault in the application would.
+ */
 const FAILING = `process.on('SIGUSR2', () => {
   Promise.reject('Nobody waits for this');
   throw new Error('Invalid key sk-ant-api03-secret');

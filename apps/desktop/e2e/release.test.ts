@@ -38,7 +38,7 @@ const canPack = process.platform === 'linux' && hasTool('dpkg-deb');
 
 describe.skipIf(!canPack)('the Linux release (needs dpkg-deb)', () => {
   const endings: (() => unknown)[] = [];
-  /** The latest call of each desktop method, with its arguments. */
+  /** The arguments with which the application has last called each method of the desktop, such as "Notify". */
   const desktopCalls = new Map<string, unknown[]>();
   let feed: TestFeed;
   let provider: FakeProvider;

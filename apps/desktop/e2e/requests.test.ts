@@ -18,7 +18,7 @@ let application: RunningApplication;
 let page: Page;
 let workspaceId: string;
 
-/** All answers of the main process. */
+/** All answers that the page has received from the main process. */
 const answers: unknown[] = [];
 
 type Request = Exclude<keyof AppBridge, `on${string}`>;

@@ -15,7 +15,7 @@ const program = join(process.cwd(), 'apps/desktop/dist/main.js');
 export const pageErrors: Error[] = [];
 
 export interface StartOptions {
-  /** The launcher of a release, to start it instead of the build of the checkout. */
+  /** The program that starts an installed release. By default, the build in this checkout is started. */
   launcher?: string;
   args?: string[];
   env?: NodeJS.ProcessEnv;

@@ -7,8 +7,8 @@ import { configDir, emptyHome, RunningApplication, type StartOptions } from './r
 import { PROJECT_FILES, sampleSessions, WORKSPACE_FILES } from './sample-content.ts';
 
 /**
- * A home folder with the data of a person who has used the application for a week. For screenshots, tests and
- * benchmarks.
+ * A home folder with the data of a person who has used the application for a week. Screenshots, tests and benchmarks
+ * use it.
  */
 export interface SampleHome {
   home: string;

@@ -36,7 +36,10 @@ export const press =
   (target: Target, key: string): Step =>
   (page) =>
     find(page, target).press(key);
-/** Clicks without the mouse. For a control that is visible only under the pointer, or partly covered by another one. */
+/**
+ * Clicks without the mouse. Used for a control that is visible only under the pointer, or partly covered by another
+ * one.
+ */
 export const trigger =
   (target: Target): Step =>
   (page) =>

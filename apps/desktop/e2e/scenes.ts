@@ -33,8 +33,8 @@ import {
 } from './scene-steps.ts';
 import { caughtUp, settled, started } from './window-driver.ts';
 
-// Shows every screen, one after the other, in one window. Keep the order, because the last scenes remove the workspace
-// and the connections.
+// Shows every screen, one after the other, in one window. Keep the order: the last scenes remove the workspace and the
+// connections, which the other scenes need.
 
 export type Scene = [name: string, ...steps: Step[]];
 
@@ -43,8 +43,8 @@ const LAYERS = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox], 
 export async function startTour() {
   const env = {
     TOLVAN_DOCS_URL: 'https://docs.example.com',
-    // With these client ids, the application itself signs in. Without them, an agent runtime would do so and contact
-    // the real provider. The sign-in to GitHub fails in these scenes, because its addresses are missing.
+    // With these client ids, the application itself signs in. Without them, an agent runtime would sign in, and would
+    // contact the real provider. The sign-in to GitHub fails in these scenes, because its addresses are missing.
     CLAUDE_OAUTH_CLIENT_ID: 'client',
     GITHUB_OAUTH_CLIENT_ID: 'client',
   };

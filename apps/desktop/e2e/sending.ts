@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 
-// Separate from window-driver.ts, because the benchmarks use these functions too, and their type check does not include
-// the types of the DOM.
+// The benchmarks use these functions too. They cannot import window-driver.ts, because it needs the types of the DOM,
+// which the type check of the benchmarks does not include.
 
 export const composer = (page: Page) => page.locator('main [role="textbox"][contenteditable]');
 

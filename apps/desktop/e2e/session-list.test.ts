@@ -31,8 +31,8 @@ const labelConfig = getDefaultLabelConfig();
 labelConfig.labels.push({ id: 'due', name: 'Due', valueType: 'date' });
 
 /**
- * Selects a time zone in which it is about noon. Otherwise midnight could pass during the test, and sessions of today
- * would become those of yesterday.
+ * A time zone in which it is about noon now. In another one, midnight could pass during the test, and the sessions of
+ * today would become those of yesterday.
  */
 const hoursPastNoon = new Date().getUTCHours() - 12;
 const TZ = `Etc/GMT${hoursPastNoon < 0 ? '' : '+'}${hoursPastNoon}`;
@@ -156,7 +156,7 @@ test('each filter lists what the sidebar counts, and chips narrow it', async () 
   await page.keyboard.insertText('完了');
   await pressKeys('Enter');
   await expect.poll(listed).toBe('s1');
-  // A session that a filter hides is no longer selected.
+  // Both sessions were selected. The filter hides s2, so only s1 is still selected.
   expect(await page.getByText('件のセッションを選択中').count()).toBe(0);
   await item('完了').hover();
   await item('除外').click();
@@ -307,7 +307,7 @@ test('several selected sessions are changed together, and deleted after one ques
   await page.getByText('3件のセッションを削除しました').waitFor();
   expect(['s8', 's9', 's10'].map(stored)).toEqual([null, null, null]);
 
-  // The open session is not part of the selection, and is selected again after the others have been archived.
+  // The open session, s16, is not among the selected ones. After those have been archived, it is selected again.
   await press('s16');
   for (const id of ['s17', 's18', 's16']) await press(id, { modifiers: ['ControlOrMeta'] });
   await openMenu('s17');

@@ -129,7 +129,7 @@ test('a hand-written connection is shown at once, even if its creation time is m
   writeFileSync(configFile(), JSON.stringify(config));
   await rowOf('手書き').waitFor();
 
-  // An entry without a name is invalid. It triggers no event, but it is listed after the page is loaded again.
+  // An entry without a name is invalid. The page is not told about such an entry, but lists it after a reload.
   config.llmConnections.push({ slug: 'nameless' });
   writeFileSync(configFile(), JSON.stringify(config));
   await page.reload();

@@ -23,9 +23,9 @@ const lookOf = (window: Page) =>
   window.evaluate(() => [document.documentElement.dataset.theme, document.documentElement.classList.contains('dark')]);
 
 /**
- * Makes every write of the file fail, even for root. The application first writes a temporary file whose name is a
- * little longer than that of the file. So the file becomes a symbolic link to a file with the longest possible name.
- * Returns a function that restores the file.
+ * Makes every write of the file fail, even for root. Replaces the file by a symbolic link to a file with the longest
+ * possible name. The application first writes a temporary file beside that file. The name of this temporary file is too
+ * long, so the system refuses it. Returns a function that restores the file.
  */
 function refuseWrites(file: string): () => void {
   const target = join(dirname(file), 'x'.repeat(255));

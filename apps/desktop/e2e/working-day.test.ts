@@ -227,7 +227,8 @@ test('I quit; the next start has both windows, my draft, and an agent that remem
   await user.press('ControlOrMeta+q').catch(() => {}); // The window may close before the key is released.
   expect(await ended).toEqual([0, null]);
 
-  // Written by hand, because the wizard only offers OpenAI's own address for Codex.
+  // Adds a connection for Codex to the configuration file. The wizard cannot create this connection, because it only
+  // offers OpenAI's own address for Codex.
   const file = join(configDir(home), 'config.json');
   const config = JSON.parse(readFileSync(file, 'utf8'));
   const access = { providerType: 'openai_compat', authType: 'api_key_with_endpoint', baseUrl: provider.url };
