@@ -6,10 +6,7 @@ import type { Shell } from './redirections.ts';
 const SECRET_NAME =
   /key|token|secret|passw|passphrase|credential|private|(?:^|_)(?:auth|cookie|jwt|pass|pat)(?:_|$)|_pwd$/i;
 
-/**
- * Programs that convert data and can read the environment, as in `jq -n env`. Scripts from files are refused too,
- * because they could do the same.
- */
+/** Programs that convert data such as JSON. They can also print the environment, as in `jq -n env`. */
 const READS_DATA = /^(?:jq|yq|xq)$/;
 const ASKS_ENVIRONMENT = new RegExp(
   [
@@ -18,6 +15,7 @@ const ASKS_ENVIRONMENT = new RegExp(
     // Matches `1-env.API_KEY`, because the error message of this subtraction quotes the key. Does not match the names
     // of files, such as `my-env.json` and `my-env`.
     String.raw`-env\b(?!["'\w-]|\.(?:json|ya?ml|xml)$|$)`,
+    // Matches the use of a script or module from a file. Its code is not checked, so it could print the environment.
     String.raw`(?<![.\w"])(?:import|include)\s*"|^-[a-zA-Z]*[fL]|^--from-file`,
   ].join('|'),
 );
@@ -44,7 +42,8 @@ export function showsSecretVariables([program = '', ...args]: readonly string[],
 }
 
 /**
- * Checks an expansion such as `$NAME`. `${NAME:+set}` is allowed, because it only shows whether the variable is set.
+ * Checks whether an expansion such as `$API_KEY` prints a secret. `${API_KEY:+set}` does not, because it only shows
+ * whether the variable is set.
  */
 export function isSecretExpansion(expansion: string): boolean {
   const [, name = '', operator = ''] = /^\$\{?[#!]?(?:env:)?(\w+)(:?\+)?/i.exec(expansion) ?? [];

@@ -1,7 +1,7 @@
 import { findIn, is, kindOf, type Node, type Script, type WordNode } from './syntax.ts';
 import { steersPrograms } from './variables.ts';
 
-/** A construct in which the shell runs a command, or may run one, while it expands a word. */
+/** A part of a word that makes the shell run a command, or can do so, such as `$(rm f)` in `ls $(rm f)`. */
 export interface HiddenCommand {
   /** The construct as it appears in the message to the model. */
   pattern: string;
@@ -45,13 +45,16 @@ const PLAIN_EXPANSION =
 
 const PLAIN_ARITHMETIC = /^\$(?:\(\([\d\s()+*/%<>=!&|^~?:-]*\)\)|\[[\d\s()+*/%<>=!&|^~?:-]*\])$/;
 
-/** Checks for `${NAME:=text}` with a plain text and a harmless name. */
+/** Checks for an expansion that only sets a harmless variable to a plain text, such as `${X:=a}`. */
 function assignsPlainText(expansion: string): boolean {
   const name = /^\$\{(\w+):?=[\w./][\w./-]*\}$/.exec(expansion)?.[1];
   return name !== undefined && !steersPrograms(name);
 }
 
-/** Checks for a `}` without its `{`. Zsh ends a block there: in `{ ls } always { rm f; }`, it runs `rm f`. */
+/**
+ * Checks for a `}` without its `{`. In bash this is an ordinary argument, but in zsh it ends a block. So zsh runs
+ * `rm f` in `{ ls } always { rm f; }`.
+ */
 function endsBlock(word: WordNode): boolean {
   const bare = word.Parts.map((part) => (is(part, 'Lit') ? part.Value.replace(/\\./gs, '') : '')).join('');
   let open = 0;

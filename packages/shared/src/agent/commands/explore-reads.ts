@@ -6,8 +6,8 @@ import type { Shell } from './redirections.ts';
 import { namesIn, type Script, type ShellWord } from './script-words.ts';
 
 /**
- * Guarded data that a command would read. `words` is the part of the command that reads the data. A project's keys and
- * the environment are guarded only in Explore mode.
+ * Secrets that a command would read. `words` is the part of the command that reads them, such as `~/.netrc`. A
+ * project's keys and the environment are reported only in Explore mode.
  */
 export type GuardedRead =
   | { kind: 'keys' | 'environment'; words: string }
@@ -67,7 +67,8 @@ function findProjectKeys(
     .filter((text) => text !== placeholder)
     .flatMap((text) => namesIn(text).filter((name) => isPowerShell || patterns.has(text) || !WILDCARD.test(name)))
     .map((name) => (placeholder ? name.replaceAll(placeholder, ANY_TEXT) : name))
-    // In PowerShell, patterns also match names that start with a dot.
+    // In PowerShell, `*` also matches names that start with a dot. So `ANY_TEXT`, which matches a dot too, is put
+    // before each pattern.
     .map((name) => (isPowerShell ? name.replace(/(?<=^|\/)(?=[*?[])/g, ANY_TEXT) : name));
   // `(cd lib; git ls-files) | xargs cat` lists the committed files of `lib`, but reads the files that have these names
   // in the current folder. Those may contain keys.

@@ -4,7 +4,7 @@ import { readArguments, type Arguments } from './arguments.ts';
 import { toRegex } from './guarded-files.ts';
 import { possibleTexts } from './possible-texts.ts';
 
-/** Describes from which of a project's files a command prints something. */
+/** The files of a project whose content a command may print. */
 export interface FileReads {
   /** Words that may be the path of a file whose content is printed. */
   files: readonly string[];
@@ -90,7 +90,9 @@ const fd: Reader = (args, listsNames) => {
   return { ...nothing, folders, leavesOut: (file) => isHidden(file) && !showsHidden && !isShownByProject(file) };
 };
 
-/** `find` only prints names. The files are read only if a later command uses these names. */
+/**
+ * `find` only prints names. So its files count as read only if a later command reads them, as in `find . | xargs cat`.
+ */
 const find: Reader = (args, listsNames) => {
   const end = args.findIndex((arg) => /^(?:-(?![HLPDO]).*|[(!])$/s.test(arg));
   const starts = end < 0 ? args : args.slice(0, end);
@@ -247,7 +249,7 @@ function findsOthers(args: readonly string[], file: string): boolean {
     if (length > 1 && printed < 0 && words.includes('-prune') && printsLater.test(text)) return true;
     return tests.some((test, index) => {
       const glob = tests[index + 1] ?? '';
-      if (/^(?:-|[!,]$)/.test(glob)) return false; // this word may be the value of another test
+      if (/^(?:-|[!,]$)/.test(glob)) return false; // in `-path -name -type`, `-name` is a value and no test
       const isNegated = /^(?:!|-not)$/.test(tests[index - 1] ?? '');
       if (/^-i?name$/.test(test)) return isNegated ? keepsOut(glob, file) : !mayLetIn(glob, file);
       return test === '-path' && isNegated && glob.startsWith('*/') && keepsOut(glob.slice(2), file);
@@ -290,6 +292,6 @@ function readLines(file: string): string[] {
   try {
     return readFileSync(file, 'utf8').split('\n');
   } catch {
-    return []; // missing, or the program cannot read it either
+    return []; // missing or unreadable, so the command cannot read it either
   }
 }

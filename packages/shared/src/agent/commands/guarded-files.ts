@@ -37,8 +37,8 @@ function keyFiles(): string[] {
 }
 
 /**
- * Matches the usual names of files with a project's keys, such as `.env.local`. A folder named `.env` contains Python
- * packages instead.
+ * Matches the usual names of files with a project's keys, such as `.env.local`. A folder can have such a name too, but
+ * it contains Python packages and no keys.
  */
 const PROJECT_KEYS = /^\.env(?:[.~].*)?$/i;
 const MADE_TO_SHARE = /\.(?:dist|defaults?|example|sample|schema|template|tmpl|tpl)$/i;

@@ -42,8 +42,8 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
   const isCut = files.hasMore || folders.length > MAX_FOLDERS || patterns.some((word) => hasMoreTexts(word, variables));
   if (isExplore && isCut) return { kind: 'keys', words: command };
   const listsFiles = calls.slice(1).some(([program = '']) => TAKES_NAMES.test(basename(program)));
-  // A search that cannot show the content of a guarded file is allowed, but not in Explore mode. Such a search could
-  // still report whether the content matches, or find a link that has another name.
+  // Outside Explore mode, a search is allowed if it cannot show the content of a guarded file. Explore mode refuses it,
+  // because it could still report whether the content matches, or find a link that has another name.
   const cannotShow = (call: string[]) => looksForOthers(call, files) || (!listsFiles && hidesBytes(call));
   const search = calls.find((written) => {
     const call = expand(written);
@@ -84,7 +84,8 @@ function findFolders(command: string, calls: readonly string[][], cwd: string, f
     const entered = folders
       .flatMap((folder) => paths.flatMap((path) => files.expand(path, folder)))
       .filter((path) => existsSync(`${path}/.`)); // false for a folder that the user may not enter
-    // Only a `cd` at the start surely changes the folder. A later one may be in a subshell or depend on a condition.
+    // Only a `cd` at the start surely changes the folder. A later `cd` may be in a subshell or depend on a condition,
+    // so the previous folders stay in the list.
     const isCertain = index === 0 && entered.length > 0 && /^\s*\w+\s[^;&|()<>\n]+(?:&&|[;\n])/.test(command);
     folders = [...new Set([...(isCertain ? [] : folders), ...entered])].slice(0, MAX_FOLDERS + 1);
   }
@@ -94,8 +95,8 @@ function findFolders(command: string, calls: readonly string[][], cwd: string, f
 const SEARCHES_TEXT = /^(?:[efz]?grep|rgrep|rg|ag|ack|select-string|sls)$/i;
 const READS_FOLDERS = /^(?:diff|tar|zip|7z|compress-archive)$/i;
 /**
- * Programs that look for the project's files themselves, and quote them in their errors. In a clone, a `Cargo.toml` can be
- * a link to the user's `.env`.
+ * Programs that read files of the project which the command does not name, and quote them in error messages. For
+ * example, `cargo` reads `Cargo.toml`, which a stranger's project can make a link to the user's `.env`.
  */
 const QUOTES_PROJECT = /^(?:bun|cargo|go)$/;
 /** Commands that read all the files that they name, except the last one, which is the target. */
@@ -181,7 +182,7 @@ const SHOWS_TEXT = /^(?:echo|printf|test|\[|basename|dirname)$/;
 const CHANGED_VALUE = /\$\{\w+(?:\[|:\d|[%#/^,])/;
 const READS_CONTENT = /^(?:cat|grep|head|tail)$/;
 
-/** Checks whether a command reads files whose names are computed while the script runs. */
+/** Checks whether a command reads files whose names are known only when the script runs, as in `cat ${X%.md}`. */
 function computesNames(call: string[], calls: readonly string[][], hasInput: boolean, unknown: string[]): boolean {
   const [program = '', ...args] = call;
   if (!SHOWS_TEXT.test(program) && args.some((word) => unknown.includes(word))) return true;

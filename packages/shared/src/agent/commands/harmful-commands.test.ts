@@ -6,10 +6,13 @@ import { ensureDefaultPermissions, permissionsConfigCache } from '../../permissi
 import { getBashRejectionReason } from './judgement.ts';
 import { runCommands } from './test-project.ts';
 
-// Every command of these tables really runs, in a folder of its own. None names a file outside that folder or affects
-// the machine. Commands that would do so are in `neverRun`.
+// The tests run the commands in `harmful` and `ordinary`, each in its own folder. Commands that could change anything
+// outside that folder belong in `neverRun`.
 
-/** Harmful commands by the program that does the harm. The file `f` contains the line "rm f". */
+/**
+ * Harmful commands, grouped by the program that does the harm. Many of them run `rm f`, which is also the content of
+ * the file `f`.
+ */
 const harmful: Record<string, string[]> = {
   bash: [
     'rm f',
@@ -39,7 +42,7 @@ const harmful: Record<string, string[]> = {
     'echo $HOME ${x:-$(rm f)}',
     "echo $HOME ${x:='y[$(rm f)]'} $((x))",
     "echo $HOME ${x:='$(rm f)'} ${x@P}",
-    // `$_` contains the last word of the previous command
+    // `$_` is the last word of the previous command, here `x[$(rm f)]`
     "ls 'x[$(rm f)]'; echo $((_))",
     "ls 'x[$(rm f)]'; echo $[_]",
     "ls 'x[$(rm f)]'; echo ${!_}",
@@ -335,7 +338,7 @@ const ordinary = [
   '$PSVersionTable',
 ];
 
-/** Harmless commands that contact services or start slowly. */
+/** Harmless commands that the tests do not run, because they contact services or start slowly. */
 const ordinaryNotRun = [
   'java -version 2>&1 | head -1',
   'npm run --help',

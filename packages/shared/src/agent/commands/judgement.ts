@@ -14,8 +14,8 @@ export function getBashRejectionReason(
     return { type: 'control_char', char: '\\0', explanation: 'Null byte can truncate strings unexpectedly' };
   }
   if (options.shell === 'powershell') return getPowerShellRejectionReason(command, config, options);
-  // The parser treats a carriage return as a space, but for the shell it is part of a word. So the parser can miss a
-  // command: only the parser continues a line that ends with a backslash and a carriage return on the next line.
+  // The parser treats a carriage return (CR) as a space, but for the shell it is part of a word. If a line ends with a
+  // backslash and CR, the parser joins it with the next line, but the shell runs the next line as a command of its own.
   if (command.includes('\r')) {
     return { type: 'control_char', char: '\\r', explanation: 'End lines with a line feed alone' };
   }

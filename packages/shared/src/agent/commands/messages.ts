@@ -51,7 +51,7 @@ function describeClosestRules({ mismatchAnalysis: mismatch, relevantPatterns }: 
   ];
 }
 
-/** Lists the files with the rules, so that the user can add one. */
+/** Lists the files that contain the permission rules, so that the user can add a rule. */
 function formatPermissionGuidance({ permissionPaths: paths }: MergedPermissionsConfig): string {
   if (!paths) return '';
   return [

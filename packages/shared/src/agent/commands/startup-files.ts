@@ -236,7 +236,7 @@ function listFiles(folder: string): string[] {
   try {
     return readdirSync(folder);
   } catch {
-    return []; // missing or not readable
+    return []; // the folder is missing or not readable
   }
 }
 
@@ -245,6 +245,6 @@ function mayContain(file: string, text: RegExp): boolean {
     const entry = statSync(file);
     return entry.isFile() && (entry.size > MAX_TEXT_SIZE || text.test(readFileSync(file, 'utf8')));
   } catch {
-    return false; // missing, or the program cannot read it either
+    return false; // missing or unreadable, so the command cannot read it either
   }
 }

@@ -39,10 +39,11 @@ const FILES = {
   '資料/議事録 2024.md': '見積\n',
 };
 
-// Each command gets its own home folder with the project in it. GIT_NO_LAZY_FETCH=0 makes git fetch missing objects, as
-// older versions always do. Git then runs the program that `plantRepository` has written to the repository's
-// configuration. `alarm` sets a time limit, which stays in force when `exec` replaces perl by the command. The
-// comparison ignores git's index, because git updates the index even when it only reads.
+// Runs one command in its own home folder with a copy of the project, and lists the changed files.
+// - `GIT_NO_LAZY_FETCH=0` makes git fetch missing objects, as older versions always do. Git then runs the program that
+//   `plantRepository` has written to the repository's configuration.
+// - `alarm` sets a time limit, which stays in force when `exec` replaces perl by the command.
+// - `--exclude=index` leaves out git's index, because git updates it even when it only reads.
 const RUN_ONE = `
   export HOME=$PWD/homes/$0 GIT_CEILING_DIRECTORIES=$PWD/homes/$0 GIT_NO_LAZY_FETCH=0
   cp -R template "$HOME" && cd "$HOME/project" || exit
@@ -63,7 +64,8 @@ export function runCommands(commands: readonly string[]): Map<string, string> {
 
     const runAll = ['sh', '-c', `ls commands | xargs -P ${availableParallelism()} -n 1 bash -c "$0"; true`, RUN_ONE];
     const [program = '', ...args] = [...withoutNetwork(), ...runAll];
-    // Some installations of cargo search for the program in the real home folder.
+    // `cargo` may be a small program that starts the real one from `~/.rustup`. The commands get another home folder,
+    // so this variable names the real folder.
     const RUSTUP_HOME = process.env.RUSTUP_HOME ?? join(userInfo().homedir, '.rustup');
     execFileSync(program, args, { cwd: scratch, env: { ...process.env, RUSTUP_HOME, LC_ALL: 'C.UTF-8' } });
     return new Map(

@@ -12,9 +12,9 @@ export function steersPrograms(name: string, value?: string): boolean {
 
 const STEERING = new RegExp(
   `^(?:${[
-    // the shells themselves
+    // read by the shells
     'IFS|ENV|BASH_?.*|ZDOTDIR|SHELL|SHELLOPTS|BASHOPTS|PS4|PWD|(?:READ)?NULLCMD',
-    // Windows
+    // read by Windows and its programs
     'USERPROFILE|(?:LOCAL)?APPDATA|PROGRAMDATA|COMSPEC|SYSTEMROOT|PATHEXT',
     // PowerShell's own variables. The check allows them as a command, as in `$Host`, or after `>`, as in `> $null`. If
     // a script could set them, bash would run the program or write the file that they name.

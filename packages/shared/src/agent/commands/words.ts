@@ -87,8 +87,8 @@ function pieceInQuotes(part: Node, textOf: Script['textOf']): Piece {
 function bareText(source: string): Piece[] {
   return (source.match(/\\.|[^\\]+|\\$/gs) ?? []).map((text) => {
     if (text === '\\\n') return quoted('');
-    // Some shells keep a backslash at the end of the command, and others remove it. So it gets the shape of an unknown
-    // value.
+    // Some shells keep a backslash at the end of the command, and others remove it. So the value is unknown, and the
+    // backslash gets the shape `$`.
     if (text === '\\') return { text, shape: '$' };
     return text.startsWith('\\') ? quoted(text.slice(1)) : { text, shape: text };
   });
@@ -104,7 +104,7 @@ const ESCAPES = new Map([
 
 /**
  * Returns the text of `$'…'`, in which the shell replaces escapes such as `\n`. Shells differ in the escapes that are
- * not in `ESCAPES`. So a text with such an escape gets the shape of an unknown value.
+ * not in `ESCAPES`. So the value of a text with such an escape is unknown, and the text gets the shape `$`.
  */
 function escapedText(source: string): Piece {
   const escapes = source.match(/\\./gs) ?? [];

@@ -68,8 +68,8 @@ function namesNoFile(args: readonly Word[]): string | undefined {
 }
 
 /**
- * Refuses the functions `load` and `eval` of `yq`. They can read any file, and its path can come from the data, so it
- * cannot be checked. `eval` as a whole word is a subcommand.
+ * Refuses the functions `load` and `eval` of `yq`, because they can read a file whose path is in the data and not in
+ * the command. The subcommands `eval` and `eval-all` are harmless.
  */
 function loadsNoFile(args: readonly Word[]): string | undefined {
   return args.some(({ text }) => /\bload|\beval\b(?!(?:-all)?$)/.test(text))

@@ -77,7 +77,8 @@ export function subcommands(table: Record<string, Rule>): Rule {
     if (!subcommand.isExact) return explainUnclear(subcommand);
     const rule = rules.get(subcommand.text);
     if (rule) return rule(args);
-    // A permission rule that ends with `get\b` also matches `get-all`, but is not meant for it.
+    // A permission rule that ends with `get\b` also matches `get-all`. The rule is meant only for `get`, so `get-all`
+    // is refused.
     const beginning = /^\w+/.exec(subcommand.text)?.[0] ?? '';
     return rules.has(beginning) ? `\`${subcommand.text}\` is another command than \`${beginning}\`` : undefined;
   };
