@@ -47,8 +47,8 @@ export function isMcpToolAllowedInExploreMode(
 
 function findObjection(call: ToolCall, rules: MergedPermissionsConfig, session: SessionContext): string | null {
   const { name, input } = call;
-  // Every set of rules blocks the writing tools by their names. So they are judged before `isBlocked`, and only the
-  // file that they write decides.
+  // The writing tools are in every list of blocked tools. In Explore mode they may still write to some files, so they
+  // are judged before `isBlocked`.
   if (isWritingTool(name)) return objectToWriting(call, rules, session);
   if (isBlocked(name, rules)) return getBlockReasonWithConfig(name, rules);
   if (isHarmless(call, session)) return null;

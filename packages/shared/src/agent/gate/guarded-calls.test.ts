@@ -125,7 +125,7 @@ describe('the stored credentials', () => {
         'grep -ra KEY /proc',
         'grep -ra KEY /proc/1/task',
       ),
-      // tools that run no commands
+      // tools other than shells
       ['Read', { file_path: file }],
       ['Read', { file_path: join(clone, 'links/notes.md') }],
       ['Edit', { file_path: file, old_string: 'a', new_string: 'b' }],
@@ -269,7 +269,7 @@ describe('in Explore, the keys of a project', () => {
       ...inTrap('cat notes.md', 'cat n*', 'rg x', 'ls | xargs cat', 'find . -name "*.md" | xargs cat', 'grep x *'),
       ...inTrap('cargo metadata --no-deps', 'cd lib && cargo tree --locked'),
       ...inTrap('ls lib -A | xargs cat', '(cd lib; git ls-files) | xargs cat'),
-      // tools that run no commands
+      // tools other than shells
       ['Read', { file_path: join(app, '.env') }],
       ['Grep', { pattern: 'x', path: '.env' }, app],
       ['Grep', { pattern: 'x', glob: '*' }, app],

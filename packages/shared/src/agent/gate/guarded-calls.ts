@@ -58,8 +58,8 @@ export function findGuardedCall(call: ToolCall, session: SessionContext, isExplo
   const shown = isSearch(name) ? folders : SHOWS_FILES.test(name) && !isScript(call) ? names : [];
   const found =
     shown.filter(isPath).flatMap((text) => files.findProjectKeys(text, cwd) ?? [])[0] ??
-    // Without a glob, the search needs no check here, because `leaveOutProjectKeys` adds a glob that excludes these
-    // files.
+    // A search without a glob needs no check here, because `leaveOutProjectKeys` adds a glob that excludes the
+    // project's keys.
     (isExplore && isSearch(name) && input.glob ? findSearchedKeys(input, cwd)[0] : undefined);
   return found === undefined ? null : { kind: 'project keys', words: name, file: found };
 }

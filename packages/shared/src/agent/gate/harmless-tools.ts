@@ -4,8 +4,8 @@ import { parseMcpName, type SessionContext, type ToolCall } from './tool-call.ts
 import { mayWriteInSession } from './write-access.ts';
 
 /**
- * Tools of the Claude runtime that run later, in another folder or without the permission hook. They must be listed in
- * the runtime's options, so that the model does not get them.
+ * Tools of the Claude runtime that the model must not get, because they run later, in another folder or without the
+ * permission hook. The agent lists them in the runtime's options.
  */
 export const DISALLOWED_TOOLS: readonly string[] = [
   'CronCreate',
@@ -26,7 +26,7 @@ const CONVERSATION_TOOLS = [
   // Questions, plans and notes
   'AskUserQuestion ask_user request_user_input EnterPlanMode ExitPlanMode SubmitPlan',
   'TodoWrite update_plan create_goal get_goal update_goal sql',
-  // Other tools that only read
+  // Lists and searches, and tools that read from a running command or stop it
   'CronList ListMcpResourcesTool ReadMcpResourceTool Skill fetch_copilot_cli_documentation rg semantic_code_search',
   'tool_search view_image web_search list_bash read_bash stop_bash list_powershell read_powershell stop_powershell',
   'list_mcp_resources list_mcp_resource_templates read_mcp_resource',

@@ -98,7 +98,7 @@ export function parseMcpName(name: string): { server: string; tool: string } | n
   return server && tool ? { server, tool } : null;
 }
 
-/** Converts a value to a text for people. */
+/** Returns a text unchanged, and any other value as JSON. */
 export function textOf(value: unknown): string {
   return typeof value === 'string' ? value : (JSON.stringify(value) ?? '');
 }
