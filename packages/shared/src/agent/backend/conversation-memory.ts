@@ -6,7 +6,7 @@ export class ConversationMemory {
   id: string | null;
   /** A message that the runtime did not receive before its turn was stopped. The next message includes it. */
   undelivered: UserMessage | undefined;
-  /** A summary of a lost conversation, until the runtime has received it in the new one. */
+  /** A summary of a lost conversation. It is sent with the first message of the new conversation. */
   recoveryContext: string | null = null;
   readonly #config: BackendConfig;
 

@@ -108,8 +108,8 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   /**
-   * The runtime replaces special characters in tool names with "_", so two tools can end up with the same name. Such a
-   * name counts as read-only only if both tools only read.
+   * Returns the hints of the tools with this name. There can be two such tools, because the runtime replaces special
+   * characters in tool names with "_". They count as read-only only if both only read.
    */
   override async readToolHints(server: string, tool: string): Promise<ToolHints> {
     const servers = (await this.#turn?.run?.messages.mcpServerStatus()) ?? [];
@@ -238,7 +238,8 @@ export class ClaudeAgent extends BaseAgent {
     const { sourceSlug } = error;
     try {
       const isActive = await this.onSourceActivationRequest(sourceSlug);
-      // The event "source_activated" would send the message again, although the user has stopped the turn.
+      // If the user has stopped the turn in the meantime, "source_activated" must not be reported, because it would
+      // send the message again.
       if (turn.stopReason) return event;
       if (isActive) return { type: 'source_activated', sourceSlug, originalMessage: turn.originalMessage };
       const result = `Source "${sourceSlug}" could not be activated. It may require authentication. Please check the source status in the sources panel.`;

@@ -115,7 +115,8 @@ export class ClaudeRun {
     // Waits, because the SDK asks for the first message before the constructor has set `this.messages`.
     await Promise.resolve();
     try {
-      // The runtime can return this result only after it has read the secret, because the result contains the account.
+      // The runtime returns this result only after it has read the secret, because the result contains the account. So
+      // the secret can be erased now.
       await this.messages.initializationResult();
       this.#eraseSecret();
       if (Object.values(servers).some(({ type }) => type !== 'sdk')) {

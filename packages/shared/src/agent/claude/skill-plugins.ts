@@ -12,8 +12,8 @@ import { saveSkillNames } from '../interceptor/index.ts';
 const log = createLogger('claude');
 
 /**
- * Creates a manifest for the plugin as which the runtime loads the workspace's skills. Without a manifest, the runtime
- * would name the plugin after the workspace's folder, and refuse a name with a space.
+ * The runtime loads the workspace's skills as a plugin. This function writes a manifest with the plugin's name. Without
+ * it, the runtime would use the name of the workspace's folder, and refuse a name with a space.
  */
 export function nameWorkspacePlugin({ rootPath, name }: Workspace): void {
   try {

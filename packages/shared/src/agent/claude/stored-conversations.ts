@@ -3,9 +3,9 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import * as z from 'zod';
 
-// The Claude runtime stores a conversation in a folder that is named after the working folder. If it gets the id of a
-// conversation, it searches only that folder. If it gets the path of the conversation's file, it continues the
-// conversation in a new file with the same id.
+// The Claude runtime stores a conversation in a folder that is named after the working folder, and looks for an id only
+// there. If the working folder has changed, it would not find the conversation. So it gets the path of the
+// conversation's file instead of the id, and continues the conversation in a new file with the same id.
 
 const CONVERSATION_ID = z.uuid();
 

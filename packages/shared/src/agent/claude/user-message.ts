@@ -44,7 +44,7 @@ function toBlocks(attachment: SentAttachment): Block[] {
   return blocks;
 }
 
-/** The model gets images of other types only as a path. */
+/** Checks for an image type that the model accepts. Images of other types are sent only as a path. */
 function isReadableImage(mimeType: string): mimeType is 'image/jpeg' | 'image/png' | 'image/gif' | 'image/webp' {
   return ['image/jpeg', 'image/png', 'image/gif', 'image/webp'].includes(mimeType);
 }

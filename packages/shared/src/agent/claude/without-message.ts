@@ -1,6 +1,7 @@
 /**
- * Returns the id of a conversation without the given message and those after it, which is usually a copy. Returns null
- * if nothing came before the message. `dir` is the folder in which the runtime works.
+ * Removes a message and all later ones from a conversation. This creates a shorter copy, whose id is returned. Returns
+ * null if nothing came before the message, and the old id if the message is not in the conversation. `dir` is the
+ * folder in which the runtime works.
  */
 export async function withoutMessage(conversationId: string, messageId: string, dir: string): Promise<string | null> {
   const { forkSession, getSessionMessages } = await import('@anthropic-ai/claude-agent-sdk');

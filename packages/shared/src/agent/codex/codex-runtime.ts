@@ -256,7 +256,10 @@ export class CodexRuntime implements Runtime {
     turn.end.reject(turn.signInFailure ?? toFailure(error ?? { message: 'An error occurred' }));
   }
 
-  /** Codex repeats the latest token count when it resumes a thread and when the account's limits have changed. */
+  /**
+   * Checks for a token count that was already reported. Codex repeats the latest count when it resumes a thread and
+   * when the account's limits have changed.
+   */
   #isRepeatedCount(notice: Notice): boolean {
     if (notice.method !== 'thread/tokenUsage/updated') return false;
     const { totalTokens } = notice.tokenUsage.total;

@@ -12,7 +12,7 @@ import { FILE_TOOLS, translateCall } from './tool-calls.ts';
 type DataOf<Type> = Extract<SessionEvent, { type: Type }>['data'];
 type Returned = NonNullable<DataOf<'tool.execution_complete'>['result']>;
 
-/** Error codes that only say that the call has failed. */
+/** Error codes that only say that the call has failed. They are left out of the result. */
 const PLAIN_FAILURES = ['denied', 'failure'];
 
 /** Texts that the runtime adds to refusals and to the output of commands. */

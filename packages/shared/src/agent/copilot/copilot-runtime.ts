@@ -63,14 +63,16 @@ export class CopilotRuntime implements Runtime {
       workingDirectory: cwd,
       baseDirectory: home,
       logLevel: 'error',
-      // Commands do not inherit this variable, but they would inherit a token in the option `gitHubToken`.
+      // The token is passed in this variable, because commands do not inherit the variable. They would inherit a token
+      // in the option `gitHubToken`.
       env: { ...env, COPILOT_GITHUB_TOKEN: this.#token },
     });
     this.#client = client;
     const started = client.start().catch((error: unknown) => {
       throw new ExplainedError(NOT_FOUND, reasonOf(error));
     });
-    // The SDK starts the process after a delay, so `kill` may have found no process to end.
+    // The SDK starts the process after a delay, so `kill` may have found no process. In this case, the process is ended
+    // here.
     void started.then(() => (this.#isKilled ? client.forceStop() : undefined)).catch(() => {});
     await Promise.race([started, this.#life.promise]);
     if (conversation) this.#takesEffort = this.#findWhetherThinks(conversation.model);
@@ -194,9 +196,9 @@ export class CopilotRuntime implements Runtime {
   }
 
   /**
-   * Lets the turn start without the tool servers that do not respond. Otherwise the runtime waits a minute for them,
-   * and the model has no tools until then. The runtime restarts a server's process once, and stops waiting when the
-   * process has ended a second time. If the processes cannot be ended, the model has no tools in this turn.
+   * Ends the tool servers that do not respond, so that the turn can start without them. The runtime would otherwise
+   * wait a minute for them, and the model would have no tools until then. The servers are ended repeatedly, because the
+   * runtime restarts each of them once. If they cannot be ended, the model has no tools in this turn.
    */
   async #leaveSilentServers(isWaiting: () => boolean): Promise<void> {
     const { mcp } = this.#requireSession().rpc;

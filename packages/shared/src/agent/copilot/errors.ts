@@ -77,8 +77,8 @@ export function mapSessionError({ errorType, message, statusCode }: FailedSessio
   const known =
     status >= 400 ? explainAnswer({ status, message }, OWN_EXPLANATIONS) : code && explainCode(code, OWN_EXPLANATIONS);
   if (!known) return new Error(message);
-  // The runtime's message explains more if it is written for users. A message that starts with "Execution failed" is
-  // not.
+  // Shows the runtime's message if it is written for users, because it explains more. A message that starts with
+  // "Execution failed" is written for developers.
   const isForUser = message && !message.startsWith('Execution failed');
   return new ExplainedError(isForUser ? { ...known, message } : known, message || known.message);
 }

@@ -49,7 +49,7 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
     // run.
     settingSources: [],
     settings: writeSettings({ disableAllHooks: true, disableSkillShellExecution: true }),
-    // The application has its own way to plan and to ask the user.
+    // Also disables the runtime's own tools for plans and questions, because the application has its own.
     disallowedTools: [...DISALLOWED_TOOLS, 'AskUserQuestion', 'EnterPlanMode', 'ExitPlanMode'],
   };
 }

@@ -93,8 +93,8 @@ function readText(file: string): string {
 }
 
 /**
- * Also follows links, because a link can point to a configuration file, and a skill's folder can be a link to a folder
- * outside the workspace.
+ * Returns the configuration file that a path leads to, or null. Follows links, because a link can point to a
+ * configuration file, and a skill's folder can be a link to a folder outside the workspace.
  */
 function findConfigFile(file: string, workspaceRoot: string): ConfigFileDetection | null {
   const leadingTo = (path: string) => followLinks(path) ?? path;

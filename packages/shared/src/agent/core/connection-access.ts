@@ -53,7 +53,10 @@ export class CredentialsMissingError extends Error {
   }
 }
 
-/** Call this before every start of the runtime, because tokens expire and the user can change the connection. */
+/**
+ * Returns the server's address and the credential of a connection. Call this before every start of the runtime, because
+ * tokens expire and the user can change the connection.
+ */
 export async function findConnectionAccess(slug = getDefaultLlmConnection()): Promise<ConnectionAccess> {
   const connection = getLlmConnection(slug ?? '');
   if (!connection) throw new CredentialsMissingError(NO_CONNECTION);

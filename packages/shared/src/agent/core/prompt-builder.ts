@@ -22,7 +22,7 @@ export interface PromptBuilderConfig {
   debugMode?: { enabled: boolean; logFilePath?: string };
   /** "mini" is the preset of agents that make one quick edit to a configuration file. */
   systemPromptPreset?: string;
-  /** The rudozivori agent that runs the session. */
+  /** The agent that the user has defined for this session, with its own name, instructions and skills. */
   agentConfig?: AgentIdentity;
   /** Returns that agent's goals as a block, or null when it has none. */
   formatGoals?: () => string | null;
@@ -84,7 +84,7 @@ export class PromptBuilder {
     ].filter(Boolean);
   }
 
-  /** Returns the user's preferences as they were at the first call. */
+  /** Returns the user's preferences as they were at the first call, so that the system prompt does not change. */
   formatPreferences(): string {
     return (this.#pinnedPreferences ??= formatPreferencesForPrompt());
   }

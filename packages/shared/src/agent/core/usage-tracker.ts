@@ -41,7 +41,7 @@ export class UsageTracker {
   #contextWindow: number | undefined;
   #session = nothingUsed();
   #lastMessage: MessageUsage | null = null;
-  /** The output of all model calls since the latest turn ended. */
+  /** The output tokens of all model calls since the latest turn ended. */
   #turnOutputTokens = 0;
 
   constructor(options: UsageTrackerOptions = {}) {

@@ -22,7 +22,7 @@ export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
    */
   readonly serverMark = { ...this.mark, ZORVA_SERVER_OF: this.mark.ZORVA_RUN_ID };
   #ending: Promise<void> | undefined;
-  /** The ids of commands that earlier turns have left in the background. */
+  /** The process ids of commands that earlier turns have left in the background. */
   #left: ReadonlySet<number> = new Set();
 
   constructor(create: (place: RuntimePlace) => Started, place: RuntimePlace) {

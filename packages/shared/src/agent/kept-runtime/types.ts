@@ -44,7 +44,7 @@ export interface Runtime {
   readToolHints(server: string, tool: string): Promise<ToolHints>;
   /** Stops the turn. Resolves when the conversation so far is stored. */
   interrupt(): Promise<void>;
-  /** Returns one answer of a model without tools. Cannot be combined with a conversation. */
+  /** Returns one answer of a model without tools. Use it only if `start` was called without a conversation. */
   answer(query: Required<Pick<LlmQuery, 'prompt' | 'model' | 'systemPrompt'>>): Promise<string>;
   listModels(): Promise<ListedModel[]>;
   /**

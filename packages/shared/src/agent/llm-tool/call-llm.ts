@@ -51,8 +51,8 @@ function chooseModel(name: string | undefined, { models, smallModel, sender }: L
   if (!name) return smallModel;
   const found = findModel(name, models);
   if (found) return found;
-  // Codex and Copilot support more models than the connection lists, so any other name is passed on to them. Only the
-  // names of Claude models are replaced by the small model, because the model may have taken them from the tool's
+  // Codex and Copilot support more models than the connection lists, so they get any other name unchanged. Only the
+  // name of a Claude model is replaced by the small model. The calling model may have found this name in the tool's
   // description.
   if (sender.kind === 'backend' && sender.backendName !== 'Claude') {
     const isForeign = findModel(

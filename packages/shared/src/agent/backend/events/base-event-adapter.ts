@@ -65,8 +65,8 @@ export abstract class BaseEventAdapter {
   }
 
   /**
-   * Describes the result of a "Read" whose text is an unchanged part of a file. The part begins at the line `offset` of
-   * the call's input.
+   * Describes the result of a "Read" whose text is an unchanged part of a file. `offset` in the call's input is the
+   * number of the first line.
    */
   protected describeLines(toolUseId: string, text: string): Pick<ToolResult, 'result' | 'fileResult'> {
     const { offset, _command: command } = this.toolCalls.get(toolUseId)?.input ?? {};

@@ -38,13 +38,13 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   readonly #tasks = new Map<string, Task>();
   #context: Omit<TurnUsage, 'outputTokens'> | undefined;
   /**
-   * The output tokens of the finished model calls. They are counted here, because an assistant message contains only
-   * the count from the beginning of the answer.
+   * The output tokens of all finished model calls. They are added up from the events at the end of each call, because
+   * the number in an assistant message is still incomplete.
    */
   #outputTokens = 0;
   /**
-   * The latest failure in a message. It is reported only if the result contains it, because the runtime may have
-   * recovered.
+   * The latest failure that an assistant message has reported. The user sees it only if the whole query ends with it,
+   * because the runtime can recover from a failure.
    */
   #failure: Omit<SDKErrorReport, 'apiError'> | undefined;
 
@@ -209,7 +209,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     if (!taskId || !task) return [];
     task.isInBackground = true;
     const { toolName, input, intent } = this.toolCalls.get(toolUseId) ?? {};
-    // The answer can contain any path. Only a file that is named after the task contains the task's output.
+    // The answer can contain other paths too. Only a file that is named after the task contains the task's output.
     const file = /(?:written to|output_file): (\/.+?\.output)\b/.exec(answer)?.[1];
     const outputFile = file?.endsWith(`/${taskId}.output`) ? file : undefined;
     const common = { toolUseId, intent, outputFile, turnId: this.currentTurnId };
@@ -223,7 +223,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     if (!task || status === 'running' || status === 'pending') return [];
     this.#tasks.delete(taskId);
     if (!task.isInBackground) return [];
-    // A sub-agent that was stopped has no answer. Its call ends with the turn, like all other unfinished calls.
+    // Reports nothing for a sub-agent that was stopped, because it has no answer. Its call ends with the turn, like all
+    // other unfinished calls.
     const isCutOff = status === 'killed' || status === 'stopped';
     if (isCutOff && this.toolCalls.get(task.toolUseId)?.toolName !== 'Bash') return [];
     return [

@@ -33,7 +33,8 @@ function wordsOf(command: string): string[] {
     const { statements, textOf } = parse(command);
     const [statement, ...others] = statements;
     if (!statement?.Cmd || others.length > 0 || !is(statement.Cmd, 'CallExpr')) return [];
-    // "cat a > b" writes a file. A redirection of the error messages is harmless.
+    // `cat a > b` writes a file, so it is not shown as reading. A redirection of the error messages, as in
+    // `2>/dev/null`, is allowed.
     if (!statement.Redirs.every(({ N: descriptor }) => descriptor?.Value === '2')) return [];
     const words = statement.Cmd.Args.map((word) => readWord(word, textOf));
     return words.every(({ isExact }) => isExact) ? words.map(({ text }) => text) : [];

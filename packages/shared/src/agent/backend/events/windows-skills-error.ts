@@ -1,6 +1,9 @@
 import type { TypedError } from '@zorva-agent/core';
 
-/** On Windows the runtime can fail because a folder is missing that only an administrator can create. */
+/**
+ * Explains a failure that occurs only on Windows. The runtime fails if a certain folder is missing, and only an
+ * administrator can create this folder.
+ */
 export function buildWindowsSkillsDirError(text: string): TypedError | null {
   if (!text.includes('ENOENT') || !text.includes('skills')) return null;
   const folder = /scandir\s+'([^']+)'/.exec(text)?.[1] ?? 'C:\\ProgramData\\ClaudeCode\\.claude\\skills';
