@@ -100,7 +100,7 @@ function formatLocation({ city, region, country }: UserPreferences['location'] =
   return [city, region, country].filter(Boolean).join(', ');
 }
 
-/** Includes unknown fields, so that saving keeps them. */
+/** Returns the whole file with its unknown fields, so that saving keeps them. */
 function readFile(): Record<string, unknown> {
   try {
     return readRecord(getPreferencesPath());

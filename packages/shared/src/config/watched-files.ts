@@ -1,6 +1,7 @@
 import type { Coverage } from '../utils/index.ts';
 
-// Maps the files of the two watched folders to what they contain.
+// Says what each file in the configuration folder and in a workspace contains, so that a change can be reported to the
+// right callback.
 
 /** What a change on disk may have affected. Read the file to find out what really changed. */
 export type WatchedFile =

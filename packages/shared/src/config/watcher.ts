@@ -104,8 +104,8 @@ export class ConfigWatcher {
     watch(this.workspaceDir, coversWorkspaceFolder, workspaceFileAt);
     span.mark('watchWorkspaceDir');
 
-    // Lists the existing folders after the watches have started. The lists are complete before the first report,
-    // because every report waits for a timer.
+    // Lists the existing folders after the watches have started, so that no new folder is missed. The lists are
+    // complete before the first report, because every report waits for a timer.
     addAll(this.#knownSources, tryListFolders(sourcesDir));
     span.mark('scanSources');
     addAll(this.#knownSkills, tryListFolders(skillsDir));

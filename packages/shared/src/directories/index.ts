@@ -30,12 +30,15 @@ export function getCredentialsPath(): string {
   return join(instanceDir, 'credentials.enc');
 }
 
-/** Creates the folder for credentials, window positions and new workspaces. Other users cannot read it. */
+/**
+ * Creates the folder that `getCredentialsPath` uses. It also contains window positions and new workspaces. Other users
+ * of the machine cannot read it.
+ */
 export function ensureInstanceDir(): string {
   return ensurePrivateDir(instanceDir);
 }
 
-/** Creates the shared folder. Other users cannot read it. Call this before writing to the folder. */
+/** Creates `LEGACY_CONFIG_DIR`. Other users of the machine cannot read it. Call this before writing to the folder. */
 export function ensureLegacyConfigDir(): string {
   return ensurePrivateDir(LEGACY_CONFIG_DIR);
 }

@@ -58,7 +58,7 @@ const HookMatcherSchema = z.object({
   cron: ifGiven(z.string()),
   timezone: ifGiven(z.string()),
   permissionMode: ifGiven(permissionMode),
-  /** The labels of the sessions that the prompts start. */
+  /** Labels for the sessions that hooks of the type "prompt" start. */
   labels: ifGiven(z.array(z.string())),
   enabled: ifGiven(z.boolean()),
   hooks: z.array(HookDefinitionSchema).min(1, 'At least one hook required'),

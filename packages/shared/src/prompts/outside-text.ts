@@ -3,7 +3,7 @@
 // its block, start another block or add a line, because the model would take what follows for a statement of the
 // application.
 
-/** Escapes a text for a single line of a block. */
+/** Escapes a text and joins its lines, so that it can stand on a single line of a block. */
 export function asFact(text: string): string {
   return asQuotation(text.replace(/[\r\n\u2028\u2029]\s*/g, ' '));
 }

@@ -16,8 +16,8 @@ export function findProcessesWith(variable: string): RunningProcess[] {
 }
 
 /**
- * The time limit for `isStartingProgram`. Replacing a program takes a tenth of a second on a busy system, but never
- * ends if the program is on a disconnected network drive.
+ * How long `readTexts` waits for a process that is just starting its program. This takes a tenth of a second on a busy
+ * system, but never ends if the program is on a disconnected network drive.
  */
 const PROGRAM_START_LIMIT_MS = 1000;
 

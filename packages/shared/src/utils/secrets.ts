@@ -5,8 +5,8 @@ const SECRETS =
   /\bsk-[\w.*-]+|\b(?:gh[opsur]|github_pat)_\w{16,}|(?<=\bBearer )[\w.~+/=-]{16,}|(?<=:\/\/)[^\s/@]+(?=@)/gi;
 
 /**
- * Matches a signed token, which begins with "eyJ" and has parts separated by dots. The parts after the first dot are
- * optional. Otherwise a long word with many "eyJ" in it would be searched again from each of them.
+ * Matches a signed token, such as "eyJhbGci.eyJzdWIi.c2ln". Also matches a word without dots, which is then kept, so
+ * that a long word with many "eyJ" in it is searched only once.
  */
 const SIGNED_TOKEN = /\beyJ[\w-]+(\.[\w.-]+)?/gi;
 
