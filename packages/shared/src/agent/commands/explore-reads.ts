@@ -6,7 +6,7 @@ import type { Shell } from './redirections.ts';
 import { namesIn, type Script, type ShellWord } from './script-words.ts';
 
 /**
- * Secrets that a command would read. `words` is the part of the command that reads them, such as `~/.netrc`. A
+ * Secrets that a command would read. `words` is the part of the command that reads them, such as `cat .env`. A
  * project's keys and the environment are reported only in Explore mode.
  */
 export type GuardedRead =
@@ -71,7 +71,7 @@ function findProjectKeys(
     // before each pattern.
     .map((name) => (isPowerShell ? name.replace(/(?<=^|\/)(?=[*?[])/g, ANY_TEXT) : name));
   // `(cd lib; git ls-files) | xargs cat` lists the committed files of `lib`, but reads the files that have these names
-  // in the current folder. Those may contain keys.
+  // in the current folder. So the current folder is searched for keys.
   const isElsewhere = listsFiles && folders.length > 1 && call[0] === 'git';
   for (const folder of folders) {
     const named = names.flatMap((name) => files.findProjectKeys(name, folder) ?? [])[0];

@@ -4,7 +4,7 @@ import { readArguments, type Arguments } from './arguments.ts';
 import { toRegex } from './guarded-files.ts';
 import { possibleTexts } from './possible-texts.ts';
 
-/** The files of a project whose content a command may print. */
+/** Says which files of a project a command may print: single files, and all files below some folders. */
 export interface FileReads {
   /** Words that may be the path of a file whose content is printed. */
   files: readonly string[];
@@ -108,6 +108,7 @@ const ls: Reader = (args, listsNames) => {
   const listing = readArguments(args);
   const showsHidden = has(listing, /^(?:-[aAf]|--al)/);
   // `ls -A src | xargs cat` lists the names in `src`, but reads the files that have these names in the current folder.
+  // So the current folder is included.
   return { files: args, folders: showsHidden ? ['.', ...args] : [], leavesOut: () => false };
 };
 

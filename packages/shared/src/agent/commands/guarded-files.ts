@@ -110,7 +110,7 @@ export class GuardedFiles {
         if (!followsLinks || !entry.isSymbolicLink()) continue;
         if (!hasKeysName(inside) && leadsToProjectKeys(inside)) found.push(inside);
         const target = followLinks(inside);
-        if (!linked.has(target) && isFolder(inside)) waiting.push(inside); // a link can lead to a folder above itself
+        if (!linked.has(target) && isFolder(inside)) waiting.push(inside); // only once, because links can form a loop
         linked.add(target);
       }
     }

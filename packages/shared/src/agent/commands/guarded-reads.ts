@@ -18,7 +18,7 @@ import { namesIn, readScript } from './script-words.ts';
 const MAX_PARSED = 20_000;
 
 /**
- * Returns the guarded data that a command would read, or null. In Explore mode, a file counts as guarded if its name is
+ * Returns the secrets that a command would read, or null. In Explore mode, this includes every file whose name is
  * unknown before the command runs, as in `cat ${X%.md}`.
  */
 export function findGuardedRead(command: string, shell: Shell, cwd: string, isExplore: boolean): GuardedRead | null {
@@ -99,7 +99,7 @@ const READS_FOLDERS = /^(?:diff|tar|zip|7z|compress-archive)$/i;
  * example, `cargo` reads `Cargo.toml`, which a stranger's project can make a link to the user's `.env`.
  */
 const QUOTES_PROJECT = /^(?:bun|cargo|go)$/;
-/** Commands that read all the files that they name, except the last one, which is the target. */
+/** Commands that read every file in their arguments except the last one, which is the target. */
 const COPIES = /^(?:cp|rsync|scp|copy-item)$/i;
 const READS_EACH = /^(?:-exec(?:dir)?|-ok(?:dir)?|--exec(?:-batch)?|--no-index)$/;
 /** Commands that can read the files which a previous command lists, as in `find . | xargs cat`. */

@@ -44,7 +44,7 @@ function readAnswer(text: string): z.infer<typeof answerSchema> {
   }
 }
 
-/** PowerShell programs that this machine may have. One that does not start is removed. */
+/** PowerShell programs that this machine may have. A program that cannot be started is removed from the list. */
 const programs = ['pwsh', 'powershell'];
 if (process.platform === 'win32') {
   programs.push(join(process.env.SystemRoot ?? 'C:\\Windows', 'System32/WindowsPowerShell/v1.0/powershell.exe'));

@@ -110,7 +110,8 @@ function judgeCommand(
   if (invocation === 'Ampersand') return substitution('{ }', 'Call operator (&) executes commands/scripts');
   const name = words[0]?.text.replace(/^.*\\/s, '').toLowerCase() ?? '';
   if (DANGEROUS_CMDLETS.has(name)) return noSafePattern(words.map(({ text }) => text).join(' '), patterns);
-  // A cmdlet or function treats `--help` as an ordinary text: `mkdir --help` creates a folder.
+  // A cmdlet or function treats `--help` as an ordinary text: `mkdir --help` creates a folder. So the rules that allow
+  // `--help` apply only to certain programs.
   const known = EXPLAINS_ITSELF.test(name) ? patterns : patterns.filter(({ source }) => !HELP_PATTERNS.has(source));
   return judgeSimpleCommand(words, [...known, PASSING_ON], folders);
 }

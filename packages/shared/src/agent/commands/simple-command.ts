@@ -72,7 +72,7 @@ function isMeantFor(program: string, command: string, { regex, source }: Pattern
   const expression = isCmdlet ? new RegExp(source, 'i') : regex;
   if (!expression.test(command)) return false;
   // `file-rename x` and `ls/../rm x` match the rules `^file\b` and `^ls\b`, but these rules are meant for the programs
-  // `file` and `ls`.
+  // `file` and `ls`. So such a match does not count.
   const beginning = /^\w+(?=\W)/.exec(program)?.[0];
   const other = beginning === undefined ? undefined : beginning + command.slice(program.length);
   return other === undefined || HELP_PATTERNS.has(source) || !expression.test(other);

@@ -35,7 +35,7 @@ const STARTUP_FILES = new Map(
   }),
 );
 
-/** Programs that read no file of their folder when they print their help. */
+/** Programs that read no file in the current folder when they print their help. */
 const HELP_READS_NO_FILES = new Set(
   [
     'git gh docker docker-compose podman kubectl helm terraform aws az gcloud systemctl journalctl brew apt apt-get dpkg',
@@ -146,8 +146,8 @@ function gitFolders(args: readonly Word[], folders: Folders): Folders {
 }
 
 /**
- * Returns the file named `.git` that git would use. Returns undefined if git finds a folder named `.git` first, or
- * neither.
+ * Returns the file named `.git` that git would use. Returns undefined if git first finds a folder named `.git`, or
+ * finds nothing.
  */
 function findGitFile(start: string): string | undefined {
   for (const folder of withFoldersAbove(followLinks(start) ?? start)) {

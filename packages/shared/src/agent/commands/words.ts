@@ -48,8 +48,8 @@ function isPattern(shape: string): boolean {
   );
 }
 
-// Matches the `shape` of a word that the shell cannot expand to an unexpected switch. Such a word starts with a
-// character other than a dash, or with the name of a long switch.
+// Matches the `shape` of a word that cannot become an unexpected switch. For example, `src/*` always begins with `src`,
+// but `*` can become `-r`.
 const HIDES_NO_SWITCH = new RegExp(
   [
     '^[^-$*?[{]', // src/*

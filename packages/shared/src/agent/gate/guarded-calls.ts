@@ -21,8 +21,8 @@ import {
 } from './tool-call.ts';
 
 /**
- * Judges a call that would read a guarded file. Explore mode refuses the call. In every other mode, even in Allow All,
- * the user must allow it. Returns null for any other call.
+ * Judges a call that would read secrets, such as the application's stored credentials. Explore mode refuses the call.
+ * In every other mode, even in Allow All, the user must allow it. Returns null for any other call.
  */
 export function judgeGuardedCall(
   call: ToolCall,
@@ -34,7 +34,7 @@ export function judgeGuardedCall(
   return mode === 'safe' ? { kind: 'refuse', reason: explainGuardedRead(read) } : askAbout(call, session);
 }
 
-/** Returns the guarded data that a call would read, or null. */
+/** Returns the secrets that a call would read, or null. */
 export function findGuardedCall(call: ToolCall, session: SessionContext, isExplore = false): GuardedRead | null {
   const { name, input } = call;
   const cwd = session.cwd ?? session.workingDirectory ?? '/';
@@ -110,7 +110,7 @@ function pathOf(text: string): string {
   try {
     return decodeURIComponent(pathname);
   } catch {
-    return pathname; // no file has such an address
+    return pathname; // a malformed address, which no file has
   }
 }
 

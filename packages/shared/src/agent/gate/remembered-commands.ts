@@ -132,7 +132,7 @@ const ADDRESS = /^https?:\/\/([a-z\d.-]+)(?::\d+)?(?:\/.*)?$/is;
 /** Returns the hosts of a command that only prints the content of web addresses. */
 function hostsOf([program, ...args]: string[]): string[] | null {
   if (program !== 'curl' && program !== 'wget') return null;
-  // Without this switch, wget writes a file.
+  // Without `-O-`, `wget` writes a file.
   if (program === 'wget' && !args.some((arg) => /^-q?O-$/.test(arg))) return null;
   const hosts = args
     .filter((arg) => !HARMLESS_SWITCHES[program].test(arg))

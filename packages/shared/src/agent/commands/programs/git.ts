@@ -29,7 +29,7 @@ const reading = subcommands({
     return action.text === 'show' ? objectToAddresses(remotes) : 'Only `show` and `get-url` change nothing';
   }),
   'ls-remote': all(never('--upload-pack --exec -o --server-option'), (args) =>
-    // The words after the remote are names of branches.
+    // Checks only the first word, which is the remote. The words after it are names of branches.
     objectToAddresses(operandsOf(args, '--sort').slice(0, 1)),
   ),
   config: all(

@@ -101,8 +101,8 @@ function showingNoEnvironment(args: readonly Word[]): string | undefined {
 }
 
 /**
- * Checks whether `ps` certainly accepts the switches with a dash, so that it does not read them again without the dash.
- * It accepts only some of them together, and only users and groups that exist.
+ * Checks whether `ps` certainly accepts these switches. Otherwise it reads them again as if they had no dash. `ps`
+ * refuses some combinations of switches, and users and groups that do not exist.
  */
 function isReadOnce(texts: readonly string[]): boolean {
   const { switches } = readArguments(texts, [...PS_WITH_VALUE, ...PS_WITH_VALUE_AFTER_DASH]);
