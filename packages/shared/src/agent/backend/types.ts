@@ -77,7 +77,7 @@ export interface SessionScopedToolCallbacks {
   callLlm: (input: unknown, signal: AbortSignal) => Promise<LlmCallResult>;
 }
 
-/** Tools that run in this process. */
+/** A server whose tools run in this process. */
 export type ToolServer = McpSdkServerConfigWithInstance;
 
 export type RuntimeHooks = Partial<Record<HookEvent, HookCallbackMatcher[]>>;

@@ -43,7 +43,10 @@ export class CopilotRuntime implements Runtime {
   #effort: RuntimeMessage['effort'] | undefined;
   /** Resolves when the runtime has accepted the latest turn's message. */
   #sent: Promise<unknown> = Promise.resolve();
-  /** Resolves when the runtime has handled the latest interrupt, which could otherwise stop the next message's answer. */
+  /**
+   * Resolves when the runtime has handled the latest interrupt. The next message waits for this, because the interrupt
+   * could otherwise stop its answer.
+   */
   #modelStopped: Promise<unknown> = Promise.resolve();
   #allTold = Promise.resolve();
   #isListening = false;

@@ -32,8 +32,8 @@ export function validateConfigWrite(call: ToolCall, workspaceRoot: string, cwd: 
 }
 
 /**
- * Only a patch that adds a file contains the whole new text. A patch that updates a configuration file is refused,
- * because its result cannot be checked.
+ * Returns the reason to refuse one change of a patch, or null. A change to an existing configuration file is refused,
+ * because the patch does not contain the whole new text, so the result cannot be checked.
  */
 function objectToChange({ path, kind, diff }: FileChange, workspaceRoot: string, cwd: string): string | null {
   const file = resolve(cwd, kind.move_path ?? path);

@@ -3,8 +3,9 @@ import { writeJsonFileSync } from '../../utils/index.ts';
 import type { Fields } from './fields.ts';
 import { readRecords } from './shared-records.ts';
 
-// The runtime knows a skill only by a name that it has made itself, and refuses the skill's slug before our permission
-// hook runs. So the slug in a call is replaced by that name before the runtime receives the call.
+// The runtime has its own names for skills, such as "my-workspace:tidy" for the skill "tidy". It refuses a call with
+// the slug "tidy" before our permission hook runs. So the slug in a call is replaced by the runtime's name before the
+// runtime receives the call.
 
 /** The runtime's names for the skills of a session, by slug. */
 export type SkillNames = ReadonlyMap<string, string>;

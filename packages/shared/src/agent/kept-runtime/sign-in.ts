@@ -2,8 +2,8 @@ import { withTemporaryProcess } from './runtime-process.ts';
 import type { Runtime, RuntimePlace } from './types.ts';
 
 /**
- * Variables that are removed, because they can contain another account of the user. Those with a company's certificates
- * are kept.
+ * Variables that are removed, because they can contain another account of the user. Variables with a company's
+ * certificates are kept.
  */
 const ACCOUNTS = /^(?:ANTHROPIC|CHATGPT|CLAUDE|CODEX(?!_CA_)|COPILOT|GH|GITHUB|OPENAI)_/i;
 
