@@ -39,8 +39,8 @@ export function isCompatProvider(providerType: LlmProviderType): boolean {
 }
 
 /**
- * Whether the connection uses Anthropic's API directly. Cloud providers of the same models sign their requests in other
- * ways.
+ * Whether the connection uses Anthropic's API directly. False for cloud providers of the same models, because they sign
+ * requests in other ways.
  */
 export function hasAnthropicApi(providerType: LlmProviderType): boolean {
   return isAnthropicProvider(providerType) && findProvider(providerType)?.endpoint !== 'cloud';
@@ -64,7 +64,7 @@ export function authTypeToCredentialStorageType(authType: LlmAuthType): Credenti
   return CREDENTIAL_STORAGE_TYPES[authType];
 }
 
-/** Like `authTypeToCredentialStorageType`, but only for secrets that consist of a single text. */
+/** Like `authTypeToCredentialStorageType`, but returns null for a secret that consists of several texts. */
 export function authTypeToCredentialType(authType: LlmAuthType): 'api_key' | 'oauth_token' | null {
   const type = authTypeToCredentialStorageType(authType);
   return type === 'api_key' || type === 'oauth_token' ? type : null;

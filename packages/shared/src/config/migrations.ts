@@ -86,7 +86,10 @@ export async function migrateLegacyCredentials(): Promise<void> {
   }
 }
 
-/** Binds each stored key to the server that its connection uses now, because earlier versions stored no server. */
+/**
+ * Stores for each key the server that its connection uses now, so that the key is never sent to another server. Earlier
+ * versions did not store the server.
+ */
 export async function bindConnectionCredentials(): Promise<void> {
   try {
     for (const connection of getLlmConnections()) await getCredentialManager().bindToServer(connection);

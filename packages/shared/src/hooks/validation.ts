@@ -161,7 +161,10 @@ function isTimezone(name: string): boolean {
   }
 }
 
-/** The reported places contain the event names and positions as they stand in the file, so that people find them. */
+/**
+ * Yields a warning for each label that does not exist. The warning contains the event's name and the position as they
+ * stand in the file, so that people find the place.
+ */
 function* findUnknownLabels(file: HooksFile, workspaceRoot: string): Generator<ValidationIssue> {
   for (const [name, matchers] of Object.entries(file.hooks)) {
     for (const [i, { labels = [] }] of matchers.entries()) {

@@ -53,7 +53,7 @@ export function isFolderEntry(folder: string, entry: Dirent): boolean {
   return entry.isDirectory() || (entry.isSymbolicLink() && isFolder(join(folder, entry.name)));
 }
 
-/** Also false for a broken link. */
+/** Checks for a folder or a link to a folder. Returns false for a broken link. */
 export function isFolder(path: string): boolean {
   try {
     return statSync(path).isDirectory();

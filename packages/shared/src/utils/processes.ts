@@ -21,7 +21,10 @@ export function findProcessesWith(variable: string): RunningProcess[] {
  */
 const PROGRAM_START_LIMIT_MS = 1000;
 
-/** Also false for a process that has ended, but whose parent has not read its exit status yet. */
+/**
+ * Checks whether the process is running. A process that has ended does not count, even if its parent has not read its
+ * exit status yet.
+ */
 export function isProcessRunning(pid: number): boolean {
   try {
     process.kill(pid, 0);

@@ -5,8 +5,8 @@ const SECRETS =
   /\bsk-[\w.*-]+|\b(?:gh[opsur]|github_pat)_\w{16,}|(?<=\bBearer )[\w.~+/=-]{16,}|(?<=:\/\/)[^\s/@]+(?=@)/gi;
 
 /**
- * Matches a signed token, such as "eyJhbGci.eyJzdWIi.c2ln". Also matches a word without dots, which is then kept, so
- * that a long word with many "eyJ" in it is searched only once.
+ * Matches a signed token, such as "eyJhbGci.eyJzdWIi.c2ln". The part after the first dot is optional, so that a long
+ * word with many "eyJ" in it is searched only once. `withoutSecrets` keeps a match without a dot.
  */
 const SIGNED_TOKEN = /\beyJ[\w-]+(\.[\w.-]+)?/gi;
 

@@ -35,7 +35,7 @@ export function toApiToolName(slug: string): string {
 
 /**
  * Returns the source that a tool belongs to. `toolName` is the full name, such as `mcp__github__search`. In Codex and
- * Copilot, all REST APIs share one server.
+ * Copilot, all REST APIs share one server, so the tool name decides there.
  */
 export function findToolSource(toolName: string, slugs: Iterable<string>): string | undefined {
   return [...slugs].find(

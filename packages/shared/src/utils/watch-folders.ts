@@ -9,8 +9,8 @@ const log = createLogger('utils');
 /** How often `watchFolders` checks whether a missing root folder exists again. */
 const RETURN_CHECK_MS = 1000;
 /**
- * How many folders with the coverage "soon" are watched at once, before other work can continue. This takes a few
- * milliseconds.
+ * The number of folders with the coverage "soon" whose watches are opened without a pause. This takes a few
+ * milliseconds. Other work can continue in the pauses.
  */
 const FOLDERS_AT_ONCE = 50;
 
