@@ -5,7 +5,7 @@ import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '@/
 import { onFirstClick } from '@/lib/first-click.ts';
 import { Card } from './parts.tsx';
 
-// The parts that both tabs of the dashboard use.
+// The parts that the agents tab and the teams tab of the dashboard share.
 
 export interface TabProps {
   isFormShown: boolean;

@@ -12,7 +12,7 @@ import { styled } from '@/components/ui/styled.tsx';
 
 export const DEFAULT_ICON = '🤖';
 
-/** The options for a `Choice`. */
+/** The permission modes, for the `options` of a `Choice`. */
 export const PERMISSION_MODES = {
   safe: modeText('safe'),
   ask: modeText('ask'),

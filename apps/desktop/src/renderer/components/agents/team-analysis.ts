@@ -3,7 +3,7 @@ import { PERMISSION_MODE_CONFIG } from '@zorva-agent/shared/permissions/modes';
 import { permissionMode } from '@zorva-agent/shared/validation/values';
 import { z } from 'zod';
 
-// Calculates what the team page shows about its members.
+// Calculates what the team page shows about the members of the team.
 
 type Equipment = Pick<AgentDefinition, 'skillSlugs' | 'enabledSourceSlugs' | 'systemPrompt'>;
 

@@ -33,7 +33,7 @@ interface FailureScreenProps {
   title: string;
   text: string;
   /**
-   * The label of the button. If there is no label, there is no button, because the application repeats the failed
+   * The label of the button. Without a label, there is no button. Leave it out if the application repeats the failed
    * action by itself.
    */
   action?: string;

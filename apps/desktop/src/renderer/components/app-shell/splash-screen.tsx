@@ -7,7 +7,8 @@ const FADE_MS = 500;
 /** Covers the window while it starts. As soon as it begins to fade, the page below can be used. */
 export function SplashScreen({ isExiting, onExitComplete }: { isExiting: boolean; onExitComplete?: () => void }) {
   const complete = useEffectEvent(() => onExitComplete?.());
-  // Uses a timer, because an element that was never painted has no transition and no event at its end.
+  // Waits with a timer and not for the end of the CSS transition, because a splash screen that was never painted has no
+  // transition.
   useEffect(() => {
     if (!isExiting) return undefined;
     const timer = setTimeout(() => complete(), FADE_MS);

@@ -25,8 +25,8 @@ interface ActiveOptionBadgesProps {
 }
 
 /**
- * The badges above the composer. They show the options for the next message, and the session's status, tasks and
- * labels. A click on a badge changes it.
+ * The badges above the composer. They show the options for the next message, and the session's status, background tasks
+ * and labels.
  */
 export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadgesProps) {
   const { permissionMode: mode, ultrathinkEnabled } = useAtomValue(sessionOptionsAtomFamily(session.id));

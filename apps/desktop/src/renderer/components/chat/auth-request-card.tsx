@@ -128,7 +128,10 @@ function PendingCard({ message, sessionId, isNew }: AuthRequestCardProps) {
   );
 }
 
-/** Shows the only server that receives what the user enters here. All other texts on the card come from the agent. */
+/**
+ * Shows the server that receives what the user enters here. The agent writes all other texts on the card, so these
+ * could name a wrong server.
+ */
 function Destination({ message, className }: { message: Message; className?: string }) {
   const { authSourceUrl: address = '', authError: notice } = message;
   if (!URL.canParse(address)) return null;

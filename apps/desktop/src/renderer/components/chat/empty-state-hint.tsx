@@ -13,7 +13,7 @@ export const getHintTemplate = (index: number): string => templates()[index % ge
 /** Suggests a task for the agent. Without an index, it chooses one at random. */
 export function EmptyStateHint({ hintIndex, className }: { hintIndex?: number; className?: string }) {
   const [anyIndex] = useState(() => Math.floor(Math.random() * getHintCount()));
-  // Texts have even positions, and placeholders have odd ones.
+  // `split` returns the texts at even positions, and the placeholders between them at odd ones.
   const pieces = getHintTemplate(hintIndex ?? anyIndex).split(PLACEHOLDER);
   return (
     <p

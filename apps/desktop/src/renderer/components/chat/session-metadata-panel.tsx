@@ -74,8 +74,8 @@ function SessionInfo({ session }: { session: SessionMeta }) {
 
 function NameField({ session }: { session: SessionMeta }) {
   const id = useId();
-  // While the user edits the name, the field shows its own text. The stored name would remove a space that was just
-  // typed, and interrupt a composition.
+  // While the user edits the name, the field shows the typed text. The stored name has no space at its end, so it would
+  // remove a space that was just typed. It would also interrupt the input method.
   const [typed, setTyped] = useState<string | null>(null);
   const { schedule, flush } = useDelayedSave(async (text) => {
     if (text.trim() && getSessionMeta(session.id)) await renameSession(session.id, text.trim());

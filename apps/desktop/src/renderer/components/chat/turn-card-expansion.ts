@@ -12,8 +12,8 @@ const mapShape = z.record(
 const readMap = (): z.infer<typeof mapShape> => storage.get(storage.KEYS.turnCardExpansion, mapShape, {});
 
 /**
- * Remembers which cards and sub-agent groups the user has expanded. The component that uses it must have the session's
- * id as its key.
+ * Remembers which cards and sub-agent groups the user has expanded. The component that calls this must have the
+ * session's id as its React key, because the stored state is read only once.
  */
 export function useTurnCardExpansion(sessionId: string) {
   const [stored] = useState(() => readMap()[sessionId]);
@@ -35,8 +35,8 @@ export function useTurnCardExpansion(sessionId: string) {
 }
 
 /**
- * Stores which cards of the session are expanded. Reads the stored sessions again first, because other windows add
- * theirs. If there are too many sessions, removes those that were not shown for the longest time.
+ * Stores which cards of the session are expanded. Reads the stored data again first, because other windows store their
+ * sessions there too. If there are too many sessions, removes those that were not shown for the longest time.
  */
 function storeExpansion(sessionId: string, turns: string[], groups: string[]): void {
   const { [sessionId]: before, ...map } = readMap();

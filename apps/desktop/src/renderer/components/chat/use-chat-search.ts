@@ -35,7 +35,7 @@ export interface ChatSearch {
 interface Options {
   query: string;
   turns: Turn[];
-  /** Contains the drawn turns. Each has its key in `data-turn`. */
+  /** The element that contains the drawn turns. Each turn has its key in `data-turn`. */
   listRef: RefObject<HTMLElement | null>;
   /** Called before the view moves to a turn, so that the turn can be drawn. */
   onReveal(turnIndex: number): void;

@@ -19,7 +19,7 @@ export interface EntityIconLook {
   className?: string;
   /** Keeps the size of the box, but not its border and background. */
   chromeless?: boolean;
-  /** Shows only the icon itself. For rows that contain different kinds of icons. */
+  /** Shows the icon at 14 px, without a box around it. For rows that contain different kinds of icons. */
   bare?: boolean;
 }
 

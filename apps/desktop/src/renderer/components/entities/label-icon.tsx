@@ -45,7 +45,7 @@ export function LabelIcon({ label, size = 'sm', hasChildren, className }: LabelI
   );
 }
 
-/** Shown as long as a label has no value yet. */
+/** The icon for the type of a label's value, such as a date. It is shown until the label has a value. */
 export function LabelValueTypeIcon({
   valueType,
   size = 11,

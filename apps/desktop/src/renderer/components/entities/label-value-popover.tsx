@@ -21,8 +21,8 @@ export interface LabelValuePopoverProps {
 }
 
 /**
- * Lets the user edit a label's value or remove the label. It only reports changes, so opening and closing it changes
- * nothing.
+ * Lets the user edit a label's value or remove the label. If the user closes the popover without a change, nothing is
+ * saved.
  */
 export function LabelValuePopover({
   label,

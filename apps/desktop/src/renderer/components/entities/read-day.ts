@@ -10,7 +10,8 @@ const UNITS: Record<string, keyof Duration> = { 日: 'days', 週: 'weeks', 月: 
 /** Returns the day that some English or Japanese words describe. */
 export function readDay(words: string, now = new Date()): Date | undefined {
   const text = words.normalize('NFKC');
-  // Only one parser is used, because the English one reads "明日 10:00" as ten o'clock today.
+  // Chooses one parser by the characters of the text. The English parser must not read Japanese text, because it takes
+  // "明日 10:00" (tomorrow at ten) for ten o'clock today.
   const day = /[\p{sc=Han}\p{sc=Hiragana}]/u.test(text)
     ? (readRelativeDay(text, now) ?? parseJapaneseDate(text, now))
     : parseEnglishDate(text, now);

@@ -25,8 +25,8 @@ export function getSourceFallbackIcon(type: string): IconComponent {
 
 export function SourceAvatar({ source, fluid, showStatus, size = 'md', ...look }: SourceAvatarProps) {
   const { config } = source;
-  // Uses the id of the window's workspace. The source's own `workspaceId` is the name of a folder, with which no icon
-  // is found.
+  // Finds the icon with the id of the window's workspace. The source's own `workspaceId` cannot be used, because it is
+  // the name of a folder.
   const icon = useEntityIcon(sourceIconRequest(config, useAtomValue(windowWorkspaceIdAtom) ?? ''));
   const picture = (
     <EntityIcon

@@ -23,7 +23,9 @@ interface FullscreenTableProps<Data extends RowData>
   buttonLabel?: string;
 }
 
-/** A table that can also open in the full window. There, it always starts without a sort order and a search text. */
+/**
+ * A table that can also open in the full window. The large table does not take over the search text and the sort order.
+ */
 export function FullscreenTable<Data extends RowData>({
   searchable,
   placeholder,

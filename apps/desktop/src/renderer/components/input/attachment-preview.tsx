@@ -47,7 +47,7 @@ export function AttachmentPreview({ attachments, onRemove, disabled, loadingCoun
   );
 }
 
-/** Is not drawn again at each key press, because the data URL of an image can be several megabytes long. */
+/** Uses `memo`, so that typing does not draw the tile again. The data URL of an image can be several megabytes long. */
 const Tile = memo(function Tile({ attachment }: { attachment: FileAttachment }) {
   const { type, name, mimeType, base64, thumbnailBase64 } = attachment;
   const thumbnail = thumbnailBase64 && `data:image/png;base64,${thumbnailBase64}`;

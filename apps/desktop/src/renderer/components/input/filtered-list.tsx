@@ -15,7 +15,7 @@ export interface ListRow {
 
 interface FilteredListProps {
   label: string;
-  /** A line separates groups that have rows. */
+  /** The rows in groups, with a line between the groups. A group without rows is not shown. */
   groups: readonly (readonly ListRow[])[];
   /** Rows below the scrolling part. */
   actions?: readonly ListRow[];

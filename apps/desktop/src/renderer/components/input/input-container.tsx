@@ -40,8 +40,8 @@ export function InputContainer(props: InputContainerProps) {
   useImperativeHandle<RichTextInputHandle | null, RichTextInputHandle | null>(textareaRef, () => field.current);
   useHeightTransition(box, `${requestId} ${isBarOnly}`, onAnimatedHeightChange);
 
-  // Moves the focus to what the box shows now. A form gets the focus as a whole, so that no key can answer it by
-  // accident.
+  // When a form replaces the composer or disappears again, moves the focus to the one that is visible now. A form gets
+  // the focus as a whole, so that no key can answer it by accident.
   useLayoutEffect(() => {
     const focused = document.activeElement;
     if (!box.current?.contains(focused) || !focused?.closest('[inert]')) return;
@@ -77,7 +77,7 @@ export function InputContainer(props: InputContainerProps) {
   );
 }
 
-/** True until typing has paused. */
+/** Returns whether the user is typing, and a function to call at each edit. Typing counts as ended after a pause. */
 function useIsTyping() {
   const [isTyping, setIsTyping] = useState(false);
   const timer = useRef<number>(undefined);

@@ -16,7 +16,10 @@ const REPLACEMENTS = [
   ['!=', '≠'],
 ] as const;
 
-/** Replaces the signs before a space at the caret by one typographic character, except inside code. */
+/**
+ * Replaces signs such as "<->" by a character such as "↔" when the user types a space after them. Ignores signs inside
+ * code.
+ */
 export function applySmartTypography(text: string, cursor: number): SmartTypographyResult {
   const before = text.slice(0, cursor);
   const row = REPLACEMENTS.find(([pattern]) => before.endsWith(`${pattern} `));

@@ -70,7 +70,7 @@ export function ApiKeyInput(props: ApiKeyInputProps) {
   const [apiKey, setApiKey] = useState('');
   const [fields, setFields] = useState(() => initialFields(presets, connection));
   const [modelError, setModelError] = useState<string>();
-  /** The error was about an earlier input. */
+  /** Whether the user has changed the form since the error appeared. */
   const [isErrorOutdated, setErrorOutdated] = useState(false);
   const error = status === 'error' && !isErrorOutdated ? errorMessage : undefined;
   const lastField = useFocusWhenEnabled<HTMLInputElement>(disabled);

@@ -9,7 +9,8 @@ import { useOnboarding, type UseOnboardingOptions } from './use-onboarding.ts';
 
 /** Shown in a window as long as no connection can sign in. A user without any connection only sees the wizard. */
 export function Onboarding({ onComplete }: { onComplete: () => void }) {
-  // Read only once, because later changes come from the wizard itself.
+  // Ignores later changes of the list. When the wizard stores a first connection, `Reauth` would otherwise replace the
+  // wizard.
   const [connections] = useState(() => store.get(llmConnectionsAtom));
   const [signIn, setSignIn] = useState<{ connection?: LlmConnection }>();
   const again = { ...signIn, initialStep: 'api-setup', onDismiss: () => setSignIn(undefined) } as const;

@@ -85,8 +85,8 @@ export function SessionList() {
           exceededSearchLimit={search?.exceededSearchLimit}
         />
       )}
-      {/* Does not contain the search field, because Tab must lead from the field to its close button, not to the next
-          zone. */}
+      {/* The search field is outside this focus zone. Inside the zone, Tab would lead from the field to the next
+          zone and skip the field's close button. */}
       <div ref={list.zoneRef} className="flex min-h-0 flex-1 flex-col">
         {rows.length === 0 && !isSearchActive ? (
           isLoaded && <NoSessions filter={filter} />

@@ -19,7 +19,8 @@ import { rendererPerf } from '@/lib/perf.ts';
 const RIGHT_BUTTON = 2;
 
 /**
- * Selects drawn rows with the mouse and the keyboard. `isListed` also accepts sessions whose rows are not drawn yet.
+ * Selects rows with the mouse and the keyboard. `rowIds` contains only the rows that are drawn. `isListed` returns true
+ * for all sessions of the list.
  */
 export function useListSelection(rowIds: string[], isListed: SessionMatcher) {
   const { selected, selectedIds } = useAtomValue(sessionSelectionAtom);

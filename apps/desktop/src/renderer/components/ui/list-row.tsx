@@ -27,7 +27,8 @@ interface ListRowProps extends Omit<ComponentProps<'div'>, 'contextMenu'> {
 }
 
 /**
- * A row of the navigator, for a session, a source, a skill or a settings page. As a row of a grid, it has three cells.
+ * A row of the navigator, for a session, a source, a skill or a settings page. If its `role` is "row", the button, the
+ * avatar and the controls on the right are its three cells.
  */
 export function ListRow({
   avatar,

@@ -79,9 +79,9 @@ class FocusedKeyboardSensor extends KeyboardSensor {
       end();
     };
     super({ ...props, onEnd: ending(props.onEnd), onCancel: ending(props.onCancel) });
-    // The sensor ends a drag only at this event, so the event is sent artificially. The sensor begins to listen for
-    // keys a moment after its start. If the event arrived earlier, the sensor would never stop listening. So the event
-    // is sent with a delay.
+    // The library's sensor ends a drag when it receives this event, so the event is sent artificially. It is sent with
+    // a delay, because the sensor starts to listen for keys a moment after the drag begins. An earlier event would not
+    // stop this listening.
     const cancel = () => setTimeout(() => window.dispatchEvent(new Event('visibilitychange')));
     const options = { capture: true, signal: drag.signal };
     props.event.target?.addEventListener('focusout', cancel, options);
@@ -92,7 +92,7 @@ class FocusedKeyboardSensor extends KeyboardSensor {
 const pointerOptions = { activationConstraint: { distance: 5 } };
 const keyboardOptions = {
   coordinateGetter: sortableKeyboardCoordinates,
-  // Enter does not start a drag, because it belongs to the item itself.
+  // Only Space starts a drag, because Enter presses the item, for example to open it.
   keyboardCodes: { start: ['Space'], cancel: ['Escape', 'Tab'], end: ['Space', 'Enter'] },
 };
 

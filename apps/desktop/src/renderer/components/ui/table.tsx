@@ -2,7 +2,10 @@ import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import type { ComponentProps } from 'react';
 import { styled } from './styled.tsx';
 
-/** With `noWrapper`, the header sticks to an outer container, and the caller must make the table scroll sideways. */
+/**
+ * By default, a wide table scrolls sideways. With `noWrapper`, the caller must provide the scrolling element. The
+ * header then stays visible while this element scrolls down.
+ */
 export function Table({ noWrapper, className, ...props }: ComponentProps<'table'> & { noWrapper?: boolean }) {
   const table = (
     <table

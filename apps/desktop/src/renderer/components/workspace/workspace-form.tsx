@@ -13,11 +13,12 @@ import { Button } from '@/components/ui/button.tsx';
 import { Input } from '@/components/ui/input.tsx';
 import { reportFailure } from '@/lib/failure.ts';
 
-// The parts that both ways of adding a workspace use.
+// The parts that the two forms for adding a workspace share. One creates a new folder, and the other opens an existing
+// one.
 
 export interface AddWorkspaceStepProps {
   onBack: () => void;
-  /** `folder` may still be a promise. Without a name, the workspace keeps the name that its folder already has. */
+  /** `folder` can be a promise. Leave out `name` if the folder is already a workspace and keeps its name. */
   onCreate: (folder: string | Promise<string>, name?: string) => void;
   isCreating: boolean;
   /** Why the last attempt to create a workspace has failed. */

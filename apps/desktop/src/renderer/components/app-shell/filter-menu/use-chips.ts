@@ -32,8 +32,8 @@ export function useChips(filter: SessionFilter) {
   const [filters, setFilters] = useAtom(viewFiltersAtom(filter));
 
   /**
-   * Whether the view itself lists the sessions with this status or label. The menu then shows the filter, but cannot
-   * change it.
+   * Whether the view itself shows only sessions with this status or label. The menu then shows the filter as active,
+   * but cannot change it.
    */
   const isPinned = ({ kind, id }: FilterTarget) =>
     kind === 'statuses'

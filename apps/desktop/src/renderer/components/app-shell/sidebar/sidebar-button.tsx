@@ -70,7 +70,7 @@ export function SidebarButton({ link, isExpanded, className, ...props }: Sidebar
         )}
       </span>
       <span className="min-w-0 flex-1 truncate">{link.title}</span>
-      {/* While this part is hidden, it takes no space from the name. */}
+      {/* While the count and the text beside it are hidden, they take no space, so that the name can be longer. */}
       <span className="-ml-2 flex w-0 shrink-0 items-center gap-1.5 overflow-hidden text-[11px] text-muted-foreground tabular-nums opacity-0 transition-opacity duration-150 group-hover/section:ml-0 group-hover/section:w-auto group-hover/section:opacity-100 group-focus-visible/row:ml-0 group-focus-visible/row:w-auto group-focus-visible/row:opacity-100 group-data-edit-active/row:ml-0 group-data-edit-active/row:w-auto group-data-edit-active/row:opacity-100 group-data-[state=open]/row:ml-0 group-data-[state=open]/row:w-auto group-data-[state=open]/row:opacity-100">
         {link.afterTitle}
         {link.count && <Count link={link} />}
@@ -83,7 +83,7 @@ export function findRow(rowId: string): HTMLElement | null {
   return document.querySelector<HTMLElement>(`[data-row-id="${CSS.escape(rowId)}"]`);
 }
 
-/** The copy of a row that follows a drag. */
+/** The copy of a row that follows the pointer while the user drags the row. */
 export function DraggedRow({ link }: { link: LinkItem }) {
   return (
     <div className={cn(ROW, 'py-[5px]')}>

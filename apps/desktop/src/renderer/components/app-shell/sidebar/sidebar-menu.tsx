@@ -132,7 +132,10 @@ async function deleteView(viewId: string): Promise<void> {
   }
 }
 
-/** If the visible list was deleted, this shows all sessions instead, with the same chat. */
+/**
+ * If the window shows the sessions of a deleted label or view, switches to the list of all sessions. The chat stays
+ * open.
+ */
 function leaveList(isDeleted: (filter: SessionFilter) => boolean): void {
   if (isDeleted(store.get(sessionFilterAtom))) {
     navigate(routes.view.allSessions(store.get(shownSessionIdAtom) ?? undefined));

@@ -19,8 +19,8 @@ export interface SeparatorItem {
 }
 
 /**
- * The description of a row. The row itself reads its count and whether it is current, because these change far more
- * often.
+ * Describes a row of the sidebar, except for its count and its highlight. These change far more often, so the row's
+ * component reads them itself.
  */
 export interface LinkItem {
   id: string;

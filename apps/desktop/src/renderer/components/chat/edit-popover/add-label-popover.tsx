@@ -5,8 +5,8 @@ import { getEditConfig } from './edit-contexts.ts';
 import { EditPopover } from './edit-popover.tsx';
 
 /**
- * A popover for creating a label, which the last row of the "#" menu opens. While the popover is closed, `request` is
- * null.
+ * A popover in which the user asks an agent to create a label. The last row of the "#" menu opens it. `request` is the
+ * initial text of the popover, or null while the popover is closed.
  */
 export function AddLabelPopover({ request, onClose }: { request: string | null; onClose(): void }) {
   const workspace = useAtomValue(activeWorkspaceAtom);

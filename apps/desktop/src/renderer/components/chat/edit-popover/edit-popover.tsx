@@ -6,7 +6,10 @@ import { Popover, PopoverTrigger } from '@/components/ui/popover.tsx';
 import { EditPanel, type EditPanelOptions } from './edit-panel.tsx';
 
 export interface EditPopoverProps extends EditPanelOptions {
-  /** Must accept a ref and other properties. If a menu opens the popover, this can be an invisible element. */
+  /**
+   * The element that opens the popover when it is clicked. It must accept a ref and the properties of a button. If a
+   * menu opens the popover instead, this can be an invisible element.
+   */
   trigger: ReactElement;
   triggerClassName?: string;
   open?: boolean;

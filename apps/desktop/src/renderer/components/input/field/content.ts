@@ -43,7 +43,10 @@ export function readValue(root: HTMLElement): string {
   return withoutGuards(text.replace(/\n$/, ''));
 }
 
-/** Returns the visible chips, each with the part of the value that it represents. */
+/**
+ * Returns the chips in the field. `text` is the mention that a chip stands for, such as "[skill:review]". `start` and
+ * `end` are the place of the mention in the value.
+ */
 export function readChips(root: HTMLElement): (Span & { element: HTMLElement; text: string })[] {
   let end = 0;
   return leavesOf(root).flatMap(({ node, kind, text }) => {

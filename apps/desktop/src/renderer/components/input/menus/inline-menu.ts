@@ -15,7 +15,7 @@ export interface MenuRow {
 export interface InlineMenu {
   /** For screen readers. */
   name: string;
-  /** Matches the sign and its query at the end of the text before the caret. */
+  /** Matches the sign and its query at the end of the text before the caret, such as "@rev". */
   pattern: RegExp;
   rows(query: string): MenuRow[];
   /** Receives each query. Receives null when the sign is no longer before the caret. */

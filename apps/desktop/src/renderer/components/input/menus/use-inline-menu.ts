@@ -58,7 +58,10 @@ export function useInlineMenu(
 
   const reset = () => follow(null);
 
-  /** Closes the menu. It stays open if a key was pressed early and waits for the rows of the menu. */
+  /**
+   * Closes the menu. If the user has already pressed a key to choose a row, but the search is still running, the menu
+   * stays open until the search has ended.
+   */
   function close() {
     if (!earlyKey) reset();
   }

@@ -28,7 +28,8 @@ export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
   const others = sortByName(recentFolders.filter((path) => path !== workingDirectory));
 
   async function browse() {
-    // The dialog returns the focus to this button when it closes. The list and its focused row are gone by then.
+    // Moves the focus to this button, because the dialog will return the focus to the element that had it before. The
+    // row of the list that has the focus now will be gone by then.
     badge.current?.focus();
     try {
       const path = await window.appBridge.openFolderDialog();
