@@ -34,7 +34,7 @@ const Onboarding = lazy(async () => ({ default: (await import('@/components/onbo
 export function App() {
   const appState = useAtomValue(appStateAtom);
   const startError = useAtomValue(startErrorAtom);
-  // A subscription keeps `updateInfoAtom` active. As long as it is active, it shows a toast when an update is ready.
+  // `updateInfoAtom` announces a new update with a toast, but only while something subscribes to it.
   useEffect(() => store.sub(updateInfoAtom, () => {}), []);
   return (
     <ModalProvider>

@@ -5,7 +5,7 @@ import { createRoot } from 'react-dom/client';
 export function mount(page: ReactNode): void {
   const root = document.getElementById('root');
   if (!root) throw new Error('The page document has no element #root');
-  // An error boundary reports the errors that it catches. They are logged as warnings here, because errors in the log
-  // are reported too.
+  // Logs the errors that an error boundary catches as warnings. The boundary already reports these errors, and
+  // `console.error` would report them a second time.
   createRoot(root, { onCaughtError: (error) => console.warn(error) }).render(<StrictMode>{page}</StrictMode>);
 }

@@ -25,8 +25,8 @@ const inputSafe = true;
 const dialogSafe = true;
 const repeats = true;
 
-// If two actions have the same hotkey, the upper one is tried first. `inputSafe` is set for two kinds of actions. The
-// first are those that applications usually have in a native menu, whose keys work everywhere. The second are those
+// If two actions have the same hotkey, the upper one is tried first. `inputSafe` is set for actions that most
+// applications have in their menu bar, because users expect such hotkeys to work everywhere. It is also set for actions
 // that move the focus out of the composer.
 const table = {
   'app.newChat': {

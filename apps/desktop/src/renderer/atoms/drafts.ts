@@ -28,8 +28,8 @@ export const draftAtomFamily = atomFamily((id: string) =>
 );
 
 /**
- * The texts that each session is sending. Until the main process accepts such a text, the stored draft begins with it,
- * so that a crash does not lose it.
+ * By session id, the texts that this window is sending. Until the main process accepts such a text, the stored draft
+ * begins with it, so that a crash does not lose it.
  */
 const beingSent = new Map<string, string[]>();
 /**
@@ -49,8 +49,8 @@ export function shareDrafts(): void {
     if (!getSessionMeta(id)) return;
     typedIn.add(id);
     store.set(draftAtomFamily(id), (draft) => ({ ...draft, ...change }));
-    // The other window stores its draft without the text that this window is sending. So this window stores the draft
-    // again, with both texts.
+    // The other window has stored this draft, but without the text that this window is still sending. Stores the draft
+    // again with both texts, so that a crash does not lose either.
     if (beingSent.has(id)) saveSoon(saveKeyOf(id), () => save(id));
   });
 }
@@ -84,8 +84,8 @@ export function setDraftText(id: string, text: string): void {
 }
 
 /**
- * Returns the draft for sending and clears it in all windows. Only attachments that are in this window's draft are
- * sent, so other windows keep their attachments if this draft has none.
+ * Returns the draft for sending, and clears it in all windows. If this window has no attachments, other windows keep
+ * theirs, because these are not sent.
  */
 export function takeDraft(id: string): Draft {
   const draft = store.get(draftAtomFamily(id));
@@ -126,7 +126,7 @@ export async function loadDrafts(): Promise<void> {
   try {
     const stored = new Map(Object.entries(await window.appBridge.getAllDrafts()));
     for (const id of new Set([...stored.keys(), ...draftAtomFamily.getParams()])) {
-      // Removes hidden characters, because a link may have set the text.
+      // The text may come from a link. Removes hidden characters, so that the user sees everything that they send.
       const text = withoutHidden(stored.get(id) ?? '');
       if (typedIn.has(id) || isWaiting(saveKeyOf(id)) || text === getDraft(id)) continue;
       store.set(draftAtomFamily(id), (draft) => ({ ...draft, text }));

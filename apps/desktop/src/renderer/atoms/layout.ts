@@ -105,8 +105,8 @@ function region(key: StorageKey, { initial, min, max }: { initial: number; min: 
     drop: () => {
       const reached = store.get(widthAtom);
       store.set(dragAtom, null);
-      // Stores the width only if the drag has changed it. In a narrow window, the region is drawn narrower than its
-      // stored width, and that width must not be lost.
+      // Stores the width only if the drag has changed it. In a narrow window, the region is narrower than its stored
+      // width, and a mere click on its edge must not overwrite that width.
       if (reached !== store.get(widthAtom)) store.set(storedWidthAtom, reached);
     },
   };

@@ -9,7 +9,10 @@ import { evaluateViewsAtom, labelsAtom } from './workspace-data.ts';
 // Decides which sessions a view shows. The session list, the counts in the sidebar, the search and the automatic
 // selection all use this module.
 
-/** A filter with this id instead of the id of a label or view matches every label or every view. */
+/**
+ * Stands for any label or any view in a filter. For example, `{ kind: 'label', labelId: ANY_ID }` matches every session
+ * that has a label.
+ */
 export const ANY_ID = '__all__';
 
 export type SessionMatcher = (session: SessionMeta) => boolean;

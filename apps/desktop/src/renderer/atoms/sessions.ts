@@ -126,9 +126,9 @@ export function extractSessionMeta({ messages, ...meta }: Session): SessionMeta 
 }
 
 /**
- * Combines the loaded session with the session that the page already has. Takes the loaded messages. They include the
- * changes of all earlier events, because events and answers arrive in order. Keeps the page's other fields, because a
- * running command may have changed them.
+ * Combines the loaded session with the session that the page already has. The messages come from the loaded session.
+ * They include the changes of all earlier events, because events and answers arrive in order. Most other fields keep
+ * the page's values, because a running command may have changed them.
  */
 function merge(answer: Session): Session {
   const own = getSession(answer.id) ?? answer;

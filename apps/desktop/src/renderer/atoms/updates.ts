@@ -45,8 +45,8 @@ export async function checkForUpdates(): Promise<void> {
 }
 
 export async function installUpdate(): Promise<void> {
-  // The toast closes here, but the user has not dismissed it. Without a version, `onDismiss` does not store this update
-  // as dismissed.
+  // Closing the toast calls its `onDismiss`, which stores `announcedVersion` as an update that the user does not want.
+  // So this version is removed first.
   announcedVersion = undefined;
   toast.dismiss(UPDATE_TOAST_ID);
   toast.info('Installing update...', { description: 'The app will restart automatically.', duration: 5000 });

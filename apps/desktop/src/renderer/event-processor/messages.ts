@@ -7,7 +7,8 @@ export function createMessage(fields: Omit<Message, 'id' | 'timestamp'>): Messag
 
 /**
  * Adds a message, or replaces its earlier version, which may have had the id `formerId`. Messages are sorted by time,
- * as in the main process. So the end of an answer is placed before the message that has interrupted it.
+ * as in the main process. For example, the last part of an interrupted answer is placed above the message that has
+ * interrupted it.
  */
 export function placeMessage(messages: readonly Message[], message: Message, formerId?: string): Message[] {
   const index = messages.findLastIndex(({ id }) => id === message.id || id === formerId);

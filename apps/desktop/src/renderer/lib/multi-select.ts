@@ -16,7 +16,7 @@ export function singleSelect(id: string, index: number): MultiSelectState {
   return { selected: id, selectedIds: new Set([id]), anchorId: id, anchorIndex: index };
 }
 
-/** Adds the item to the selection or removes it. The last selected item cannot be removed. */
+/** Selects the item, or deselects it if it is already selected. If no other item is selected, it stays selected. */
 export function toggleSelect(state: MultiSelectState, id: string, index: number): MultiSelectState {
   const anchor = { anchorId: id, anchorIndex: index };
   if (!state.selectedIds.has(id)) return { selected: id, selectedIds: new Set(state.selectedIds).add(id), ...anchor };

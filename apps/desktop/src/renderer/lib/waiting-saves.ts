@@ -45,8 +45,8 @@ export async function saveAll(): Promise<void> {
 }
 
 /**
- * The functions that were passed to `beforePageEnds`. An open dialog registers one, so that text is not lost that is
- * normally saved only with a button.
+ * The functions that were passed to `beforePageEnds`. For example, an open dialog registers a function that saves its
+ * text, because the user can no longer press its button when the page closes.
  */
 const endings = new Set<() => void>();
 

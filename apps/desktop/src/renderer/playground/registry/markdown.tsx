@@ -95,8 +95,8 @@ export const markdownComponents = [
 ];
 
 /**
- * Defines an entry that renders a table from a JSON text in Markdown, as a conversation does. So the entry also shows
- * how invalid JSON is displayed.
+ * Defines an entry that shows a table. The component receives the table as JSON text, as it does in a conversation. One
+ * variant has invalid JSON, to show what the user sees in this case.
  */
 function tableEntry(kind: TableKind, name: string, summary: string, table: object, others: Record<string, object>) {
   return defineEntry({

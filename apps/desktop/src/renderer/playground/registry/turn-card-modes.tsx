@@ -37,8 +37,8 @@ export const turnCardModesComponents = [
         description: 'Quick demo with native tools and MCP sources',
         props: simpleMix,
       },
-      // Copies the list of activities, because a running replay ends only if the user selects a variant with another
-      // list.
+      // This variant has the same activities as the previous one, but in a new list. When the user switches between the
+      // two, the new list makes the component end a running replay.
       {
         name: 'Informative Mode Preview',
         description: 'Same mix starting in Informative mode',

@@ -59,7 +59,10 @@ export const mockSources: LoadedSource[] = sourceConfigs.map((config) => ({
   workspaceRootPath: `/mock/workspaces/${WORKSPACE_ID}`,
 }));
 
-/** The logos by source slug. The mock bridge returns them, because the `icon` of a source cannot be a data URL. */
+/**
+ * The logos of the sample sources, by slug. The mock bridge returns them when a component asks for the logo of a
+ * source.
+ */
 export const SOURCE_LOGOS: Record<string, string> = {
   'github-api': nativeToolIcons.github,
   'linear-api': sourceIcons.clickup,
