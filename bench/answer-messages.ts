@@ -13,8 +13,8 @@ import { createSession } from '@zorva-agent/shared/sessions';
 import { appFolder } from '../apps/desktop/scripts/build.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
-// Measures the Claude agent and prints the figures as JSON. Writes to the home folder, so the caller must set HOME to a
-// temporary folder.
+// Measures the speed of the Claude agent and prints the figures as JSON. Writes to the home folder, so the caller must
+// set HOME to a temporary folder.
 
 const provider = await startFakeProvider();
 const apiKey = 'any key';

@@ -5,7 +5,7 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { BrowserMissingError, findBrowser } from '@zorva-agent/shell/find-browser';
 import { atEnd } from './endings.ts';
 
-/** The same browser without the application, for comparison. It shows a static page. */
+/** A browser that shows only a static page. The benchmarks compare the application with it. */
 export interface BareBrowser extends PaintedPage {
   process: ChildProcess;
   end(): Promise<void>;
@@ -27,7 +27,7 @@ export const paintTimeScript = `new Promise((resolve) => {
   observer.observe({ type: 'paint', buffered: true });
 })`;
 
-/** This page opens further windows. Their number is in the address after "#". */
+/** This page opens further windows. The number after "#" in its address says how many. */
 const page = `<!doctype html>
 <title>Bare page</title>
 <h1>Bare page</h1>

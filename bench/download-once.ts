@@ -2,7 +2,8 @@ import { createWriteStream } from 'node:fs';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 
-// Runs one download. Prints its time in milliseconds and the process's highest memory use in kilobytes.
+// Runs one download, through the tool of a source or with `fetch`. Prints its time in milliseconds and the highest
+// memory use of this process in kilobytes.
 
 const [side, root = '', url = ''] = process.argv.slice(2);
 const download = side === 'ours' ? await prepareTool() : fetchIntoFile;

@@ -10,7 +10,10 @@ const SESSIONS = 10_000;
 const LABELS = 50;
 const KINDS = 200;
 const TURNS = 21;
-/** The bare measurement sorts the records this many times, because sorting them once is too fast to be measured. */
+/**
+ * The number of times that the comparison sorts the records. One sort is too fast to be measured, so the benchmark
+ * measures this many and calculates the time of one.
+ */
 const PASSES = 10;
 
 /**

@@ -17,9 +17,9 @@ import { writeConfig } from '../packages/shared/src/agent/codex/home.ts';
 import { threadSchema } from '../packages/shared/src/agent/codex/protocol.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
-// Measures the Codex and Copilot agents and prints the figures as JSON. Compares each with its bare runtime, which has
-// no hooks, no tool servers and no prompt of the application. Writes to the home folder, so the caller must set HOME to
-// a temporary folder.
+// Measures the speed of the Codex and Copilot agents and prints the figures as JSON. Compares each agent with its
+// runtime alone, without the application's hooks, tool servers and prompt. Writes to the home folder, so the caller
+// must set HOME to a temporary folder.
 
 interface Talk {
   /** Resolves at the end of the turn. */

@@ -15,8 +15,8 @@ const SESSIONS = Array.from({ length: 20 }, (_, number) => `work-${number}`);
 const ROUNDS = 10;
 const SIDE_BY_SIDE = 5;
 /**
- * The session that is shown during every measurement. It stays the same, while the other sessions grow and need more
- * and more elements in the page.
+ * Every measurement shows this session. No messages are added to it, so it always needs the same number of elements in
+ * the page.
  */
 const UNCHANGED = 'unchanged';
 /** Waits this long, so that the last changes are saved and idle connections are closed. */
@@ -87,7 +87,8 @@ async function start(nodeFlags: string[]): Promise<RunningSample> {
     withSessions: false,
     launcher: process.execPath,
     args: [...nodeFlags, resolve('apps/desktop/dist/main.js')],
-    // The runtime is compiled when it first runs in a new home folder. This cache of compiled scripts avoids that.
+    // The agent's runtime compiles its scripts when it first runs in a new home folder. This cache contains the
+    // compiled scripts of earlier runs, so that the benchmark does not wait for that.
     env: { BUN_RUNTIME_TRANSPILER_CACHE_PATH: resolve('node_modules/.cache/bun') },
     async prepare({ addSession, project }) {
       for (const id of SESSIONS) await addSession({ id, name: id, workingDirectory: project });

@@ -1,9 +1,9 @@
 import { closeSync, openSync, readdirSync, readSync } from 'node:fs';
 import { listSessions } from '@zorva-agent/shared/sessions';
 
-// Lists a workspace's sessions, or only reads the beginning of each session's file, for comparison. Runs in its own
-// process, so that nothing is loaded before, as at the start of the application. Prints the time in milliseconds, or
-// the memory in use after it in MB.
+// Lists a workspace's sessions. For comparison, it can also read only the beginning of each session's file. Runs in its
+// own process, so that nothing is loaded before, as at the start of the application. Prints either the time in
+// milliseconds or the memory use in MB.
 const [way, figure, workspace = ''] = process.argv.slice(2);
 const start = performance.now();
 if (way === 'ours') listSessions(workspace);

@@ -7,7 +7,7 @@ import { memoryOf, processTree } from './processes.ts';
 
 /**
  * Waits this long before measuring. The browser's internal pages grow during the first ten seconds, and a page's idle
- * workers end after thirty.
+ * workers end after thirty seconds.
  */
 const UNTIL_REST_MS = 40_000;
 

@@ -11,8 +11,8 @@ export function processTree(pid: number): number[] {
 }
 
 /**
- * Returns the memory in MB. Leaves out the memory of program files. Another open browser would share that memory, and
- * the result would be smaller.
+ * Returns the memory in MB, without the memory of program files. Other open browsers can share that memory, so the
+ * result would depend on which browsers are open.
  */
 export function memoryOf(pids: number[]): number {
   const sizes = pids.flatMap((pid) => [
@@ -23,8 +23,8 @@ export function memoryOf(pids: number[]): number {
 
 /** Returns the processor time in ms since the processes started. */
 export function processorTimeOf(pids: number[]): number {
-  // The fields follow the program's name, which is in parentheses and may contain spaces. The times are counted in
-  // ticks of 10 ms.
+  // The first fields are the process id and the program's name in parentheses. The name may contain spaces, so only the
+  // text after it is split into fields. The times are counted in ticks of 10 ms.
   const ticks = pids.flatMap((pid) => {
     const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
     return stat.slice(stat.lastIndexOf(')')).split(' ').slice(12, 14);

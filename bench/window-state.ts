@@ -5,7 +5,7 @@ import { type Figure, percentile, takeTurns } from './figures.ts';
 const TURNS = 3;
 const DELTAS = 60;
 
-/** Compares the window of a workspace with 10,000 sessions with that of a workspace with only 10 sessions. */
+/** Measures how much slower a window is if its workspace has 10,000 sessions instead of 10. */
 export async function measureWindowState(): Promise<Figure[]> {
   const [many, few] = [await startWith(10_000), await startWith(10)];
   const measure = async (name: string, time: (sample: RunningSample) => Promise<number>): Promise<Figure> => {

@@ -4,8 +4,8 @@ import { PATIENCE_MS } from '../apps/desktop/e2e/patience.ts';
 
 configure({ asyncUtilTimeout: PATIENCE_MS });
 
-// Closed menus and dialogs use a short timer to return the focus. Such a timer would fail after the window of the test
-// has been removed, so this waits for it first.
+// A closed menu or dialog returns the focus a moment later, with a timer. Waits for this timer, because it would fail
+// after the window of the test has been removed.
 afterAll(async () => {
   vi.useRealTimers();
   cleanup();

@@ -22,8 +22,8 @@ process.argv.splice(1, 2, script);
 await import(pathToFileURL(script).href);
 
 function installPackages() {
-  // npm writes this file after each installation. If the file is older than package-lock.json, the lock file has
-  // changed since then.
+  // npm writes node_modules/.package-lock.json after each installation. If package-lock.json is newer, it has changed
+  // since then.
   const installed = statSync('node_modules/.package-lock.json', { throwIfNoEntry: false });
   if (installed && installed.mtimeMs >= statSync('package-lock.json').mtimeMs) return;
   console.log('Installing packages …');

@@ -7,8 +7,8 @@ const filters = process.argv.slice(2);
 
 const isClean = filters.length > 0 || (await checkSources());
 await prepareApplication();
-// React cannot be tested in its production version. Building the pages has set NODE_ENV to "production", so this
-// changes it.
+// Building the pages has set NODE_ENV to "production". React can be tested only in its development version, so this
+// changes NODE_ENV.
 process.env.NODE_ENV = 'test';
 const tests = spawnSync(process.execPath, ['node_modules/vitest/vitest.mjs', 'run', ...filters], { stdio: 'inherit' });
 process.exit(tests.status === 0 && isClean ? 0 : 1);
