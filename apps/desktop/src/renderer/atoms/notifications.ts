@@ -19,7 +19,7 @@ export function showSessionNotification(session: Session): void {
     .catch((error: unknown) => console.warn('[Notifications] Failed to notify:', error));
 }
 
-/** Updates the number on the application's icon. */
+/** Shows the number of unread sessions on the application's icon, if notifications are enabled. */
 export async function updateBadgeCount(): Promise<void> {
   try {
     const isEnabled = await window.appBridge.getNotificationsEnabled();

@@ -15,7 +15,6 @@ export type SessionMeta = Omit<Session, 'messages'>;
 
 export const windowWorkspaceIdAtom = atom<string | null>(null);
 
-/** Whether the sessions of the window's workspace are loaded. */
 export const sessionsLoadedAtom = atom(false);
 
 /** All sessions by id, including hidden ones. The map is replaced only when a field of a session has changed. */

@@ -1,6 +1,6 @@
 import type { Ref, RefCallback } from 'react';
 
-/** Combines several refs to one element. */
+/** Returns one ref that sets all the given refs to the same element. */
 export function mergeRefs<Value>(...refs: (Ref<Value> | undefined)[]): RefCallback<Value> {
   return (value) => {
     for (const ref of refs) {

@@ -62,8 +62,8 @@ function useChatZone(sessionId: string) {
 }
 
 /**
- * Reports to the main process that the user is viewing this session. The main process itself notices when the window
- * loses the focus.
+ * Reports to the main process that the user is viewing this session. The page does not report when the window loses the
+ * focus, because the main process notices that itself.
  */
 function useViewingReport(sessionId: string | null): void {
   const hasFocus = useAtomValue(hasFocusAtom);

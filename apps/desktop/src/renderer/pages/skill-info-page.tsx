@@ -19,7 +19,6 @@ const MODE_EFFECTS = [
   { mode: 'allow-all', Icon: Minus, color: 'text-muted-foreground', text: '影響なし: すべてのツールが既に自動承認' },
 ] as const;
 
-/** Shows a skill that the window's workspace can use. */
 export function SkillInfoPage({ skillSlug }: { skillSlug: string }) {
   const { entry: skill, ...state } = useListed(
     workspaceData.skills,

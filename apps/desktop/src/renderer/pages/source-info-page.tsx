@@ -15,7 +15,6 @@ import { SourcePermissions, useSourcePermissions } from './info/source-permissio
 import { SourceTools } from './info/source-tools.tsx';
 import { useListed } from './info/use-listed.ts';
 
-/** Shows a source of the window's workspace. */
 export function SourceInfoPage({ sourceSlug }: { sourceSlug: string }) {
   const listed = useListed(workspaceData.sources, ({ config }) => config.slug === sourceSlug, 'Source not found');
   const permissions = useSourcePermissions(sourceSlug);

@@ -69,7 +69,7 @@ function Page({ state }: { state: NavigationState }) {
     case 'sessions':
       if (isMultiSelectActive) return <MultiSelectPanel />;
       if (state.details) return <ChatPage sessionId={state.details.sessionId} />;
-      if (isMissing) return null; // The list already shows a message.
+      if (isMissing) return null; // The session list already says that the folder is missing.
       return (
         <PanelNote>{state.filter.kind === 'flagged' ? 'No flagged conversations' : 'No conversations yet'}</PanelNote>
       );

@@ -31,7 +31,10 @@ const listTitleAtom = atom((get) => {
   return state.navigator === 'sessions' ? sessionsTitle(get, state.filter) : TITLES[state.navigator];
 });
 
-/** Identifies the list. It stays the same if the user opens another session of the same view. */
+/**
+ * Changes when the navigator shows another list, and then the search closes. Opening another session of the same list
+ * does not change it.
+ */
 const listKeyAtom = atom((get) => {
   const state = get(navigationStateAtom);
   return state.navigator === 'sessions' ? sessionFilterKey(state.filter) : state.navigator;

@@ -104,7 +104,10 @@ function cycleShownMode(): void {
   changeSessionOptions(session.id, { permissionMode: nextPermissionMode(permissionMode, store.get(enabledModesAtom)) });
 }
 
-/** These keys are not in the table of shortcuts, because "+" needs Shift on some keyboards and not on others. */
+/**
+ * These keys are not in the table of shortcuts. A shortcut in the table must say whether it needs Shift, but "+" needs
+ * Shift only on some keyboards.
+ */
 const ZOOM_KEYS: Partial<Record<string, 'menuZoomIn' | 'menuZoomOut' | 'menuZoomReset'>> = {
   '+': 'menuZoomIn',
   '=': 'menuZoomIn',

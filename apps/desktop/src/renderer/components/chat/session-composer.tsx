@@ -21,7 +21,8 @@ export function SessionComposer({ sessionId, ...overrides }: SessionComposerProp
   const labels = useAtomValue(labelsAtom);
   const { connections, connection } = useEffectiveConnection(session?.llmConnection);
 
-  // If there is no connection at all, the composer is not disabled, because its model picker leads to the settings.
+  // If there is no connection at all, the composer is not disabled, because its model picker leads to the settings,
+  // where the user can add one.
   const hasConnections = connections.length > 0;
   const isUnavailable = hasConnections && isSessionConnectionUnavailable(session?.llmConnection, connections);
 

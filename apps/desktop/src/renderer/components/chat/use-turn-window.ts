@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { ScrollFollower } from '@zorva-agent/ui/chat/scroll-follower.ts';
 
 const TURNS_PER_PAGE = 20;
-/** The number of turns that are drawn above the turn that the view goes to. */
+/** When the view moves to a turn, this many turns above it are drawn too. */
 const TURNS_ABOVE = 5;
 
 /**

@@ -69,8 +69,8 @@ export function FreeFormInput(props: FreeFormInputProps) {
   }
 
   /**
-   * Handles an Enter that the user pressed while a menu was still searching, if the search has found no row. The
-   * browser has not inserted a line break for this Enter, so this function does it, unless Enter sends the message.
+   * Handles an Enter that was meant to choose a row of a menu, but the menu was still searching and then found no row.
+   * The Enter then has its usual effect: it sends the message or inserts a line break.
    */
   function handleLateEnter(event: KeyboardEvent) {
     if (isSendKey(event, settings.sendMessageKey)) submit(event);

@@ -13,7 +13,7 @@ export type { StructuredInputState, StructuredResponse };
 export interface InputContainerProps extends Omit<FreeFormInputProps, 'inputRef' | 'unstyled'> {
   /** A request from the agent. Its form replaces the composer. */
   structuredInput?: StructuredInputState;
-  /** `request` is the request that the form has shown. */
+  /** `request` is the request that the user has answered. */
   onStructuredResponse?(response: StructuredResponse, request: StructuredInputState['data']): void;
   textareaRef?: Ref<RichTextInputHandle | null>;
   /** The difference is in pixels, and positive if the box grows. */

@@ -6,7 +6,10 @@ import { addRecentDir } from './folders.ts';
 
 const recentFoldersAtom = storedAtom(KEYS.recentWorkingDirs, z.array(z.string()), []);
 
-/** Empty until the path is known. Until then, paths are shown in full. */
+/**
+ * The path of the home folder. It is empty until the main process has sent the path, and other paths are shown in full
+ * until then.
+ */
 const homeDirAtom = atom('');
 homeDirAtom.onMount = (set) => {
   window.appBridge.getHomeDir().then(set, (error: unknown) => console.error('Failed to find the home folder:', error));

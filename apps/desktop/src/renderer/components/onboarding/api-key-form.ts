@@ -48,8 +48,8 @@ const ANTHROPIC_PRESETS: Presets = [
 ];
 
 /**
- * Returns the endpoints that the user can choose. OpenAI has only its own, but a stored connection can keep another
- * address.
+ * Returns the endpoints that the user can choose. For OpenAI, this is only its own endpoint. If the stored connection
+ * has another address, the user can also keep that address.
  */
 export function getPresetsForProvider(provider: KeyProvider, stored?: LlmConnection): Presets {
   if (provider === 'anthropic') return ANTHROPIC_PRESETS;

@@ -83,7 +83,6 @@ export function SettingsRadioOption({ value, label, description, ...props }: Set
   );
 }
 
-/** A radio button with its content. */
 export function RadioButton({
   isChosen,
   className,

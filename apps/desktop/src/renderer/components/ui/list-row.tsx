@@ -94,7 +94,7 @@ export function ListRow({
   );
 }
 
-/** At most two lines, with space for the button beside them. */
+/** The title of a row. It has at most two lines, and leaves space for the button beside it. */
 export function ListRowTitle({ className, ...props }: ComponentProps<'span'>) {
   return <span className={cn('line-clamp-2 pr-6 leading-5 font-medium wrap-anywhere', className)} {...props} />;
 }

@@ -13,7 +13,9 @@ interface ResizeHandleProps {
   onChange: (value: number) => void;
   /** Called at the end of a drag, and after each key. */
   onCommit?: (value: number) => void;
-  /** For a panel after the handle. It grows when the handle moves left or up. */
+  /**
+   * Set if the panel is to the right of the handle or below it. The panel then grows when the handle moves left or up.
+   */
   isReversed?: boolean;
   label: string;
   /** Draws a thin line, for panels without a gap between them. */

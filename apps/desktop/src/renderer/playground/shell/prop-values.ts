@@ -1,8 +1,7 @@
 import type { ComponentEntry, ComponentVariant, PropValues } from '../registry/types.ts';
 
 /**
- * Returns the values with which the panel starts: the entry's default values, or those of the variant where it has
- * some.
+ * Returns the values with which the panel starts. The values of the variant replace the default values of the entry.
  */
 export function startingValues(entry: ComponentEntry, variant?: ComponentVariant): PropValues {
   return {

@@ -25,7 +25,6 @@ export type SidebarContextMenuConfig =
   | { type: 'views'; viewId?: string }
   | { type: 'sources'; sourceType?: SourceType };
 
-/** Adds a context menu to a button of the sidebar. */
 export function SidebarContextMenu({ config, children }: { config: SidebarContextMenuConfig; children: ReactElement }) {
   const rowRef = useRef<HTMLElement>(null);
   const { afterClose, onCloseAutoFocus } = useAfterClose();

@@ -163,8 +163,8 @@ function labelItem(label: LabelConfig): LinkItem {
 }
 
 /**
- * The row has no count. To count, the page would have to evaluate the expression of every view for all sessions after
- * each change of a session.
+ * Describes the row of a view. It has no count, because the page would have to evaluate the expression of every view
+ * for all sessions after each change of a session.
  */
 function viewItem(view: ViewConfig): LinkItem {
   return {

@@ -23,7 +23,7 @@ export function offeredLabels(
   ]);
 }
 
-/** Higher than the score of any path. So a label whose own name matches comes before the labels below it. */
+/** Added to the score of a label whose own name matches the query, so that it comes before the labels below it. */
 const OWN_NAME_SCORE = 1000;
 
 /** "pri/h" finds High below Priority. Each segment must match a part of the path after the previous match. */
