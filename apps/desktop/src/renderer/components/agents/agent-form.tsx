@@ -21,7 +21,7 @@ import {
 } from './parts.tsx';
 import { ScheduleList } from './schedule-list.tsx';
 
-/** The fields of an agent that the form edits. Missing texts become empty. */
+/** The fields of an agent that the form edits. A text that the agent does not have becomes an empty string. */
 export type AgentDraft = ReturnType<typeof toDraft>;
 
 export function toDraft(agent: AgentDefinition) {

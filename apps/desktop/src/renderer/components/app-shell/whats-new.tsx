@@ -22,7 +22,7 @@ const hasUnseenReleaseNotesAtom = atom((get) => {
   return Boolean(latest) && latest !== get(lastSeenVersionAtom);
 });
 
-/** Null while the overlay is closed. */
+/** The release notes that the overlay shows. Null while the overlay is closed. */
 const releaseNotesContentAtom = atom<string | null>(null);
 
 export async function showWhatsNew(): Promise<void> {

@@ -6,7 +6,7 @@ import { EditPopover } from '@/components/chat/edit-popover/edit-popover.tsx';
 
 interface WorkspaceEditPopoverProps extends Omit<ComponentProps<typeof EditPopover>, keyof EditConfig> {
   editKey: EditContextKey;
-  /** Added to the instructions for the agent. */
+  /** Added to the usual instructions for the agent. */
   instructions?: string;
 }
 

@@ -5,7 +5,7 @@ import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 
 interface TableOfContentsProps {
   content: string;
-  /** Counted from 1. */
+  /** The line in which the cursor is. The first line is 1. */
   cursorLine: number;
   onHeadingClick(line: number): void;
   className?: string;

@@ -17,7 +17,7 @@ export type IconComponent = ComponentType<{ className?: string }>;
 export interface EntityIconLook {
   size?: IconSize;
   className?: string;
-  /** Keeps the size of the box, but not its border and background. */
+  /** Hides the border and the background of the box around the icon. The size of the box stays the same. */
   chromeless?: boolean;
   /** Shows the icon at 14 px, without a box around it. For rows that contain different kinds of icons. */
   bare?: boolean;

@@ -22,8 +22,8 @@ interface LabelBadgeProps extends ComponentProps<'span'> {
 type LabelChipProps = LabelBadgeProps & Partial<Omit<LabelValuePopoverProps, 'children'>>;
 
 /**
- * Returns the properties of the chips for a session's labels. Entries are changed by position, because a session may
- * have the same label twice. `label` is undefined if the workspace no longer has it.
+ * Returns the properties of the chips for a session's labels. A session may have the same label twice, so a change is
+ * applied to an entry by its position and not by its id. `label` is undefined if the workspace no longer has it.
  */
 export function describeLabels(entries: string[], labels: LabelConfig[], onChange?: (entries: string[]) => void) {
   return entries.map((entry, position) => {

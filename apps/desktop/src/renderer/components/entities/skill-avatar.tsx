@@ -8,7 +8,7 @@ import { useEntityIcon } from './use-entity-icon.ts';
 
 interface SkillAvatarProps extends EntityIconLook {
   skill: LoadedSkill;
-  /** Fills its parent. */
+  /** Makes the icon as large as its parent element. */
   fluid?: boolean;
 }
 

@@ -14,7 +14,7 @@ const STATUS_SIZE_CONFIG = { xs: 'xs', sm: 'xs', md: 'sm', lg: 'sm', xl: 'md' } 
 
 interface SourceAvatarProps extends EntityIconLook {
   source: LoadedSource;
-  /** Fills its parent. */
+  /** Makes the icon as large as its parent element. */
   fluid?: boolean;
   showStatus?: boolean;
 }

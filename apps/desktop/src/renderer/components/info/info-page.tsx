@@ -18,7 +18,10 @@ export interface Info_PageHeroProps {
   className?: string;
 }
 
-/** A page about one thing. Its header is also visible while the content is loading or missing. */
+/**
+ * A page about one item, such as a source or a skill. Its header is also visible while the content is loading or
+ * missing.
+ */
 export const Info_Page = Object.assign(Page, { Header: PanelHeader, Hero, Content });
 
 function Page({ children, className, ...state }: Info_PageProps) {

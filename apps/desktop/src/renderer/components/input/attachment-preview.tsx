@@ -8,7 +8,7 @@ interface AttachmentPreviewProps {
   attachments: readonly FileAttachment[];
   onRemove(index: number): void;
   disabled?: boolean;
-  /** Files that are still being read. */
+  /** The number of files that are still being read. */
   loadingCount?: number;
 }
 

@@ -22,7 +22,10 @@ interface Incoming {
   read(): Promise<FileAttachment | string>;
 }
 
-/** Adds pasted or dropped files. The page reads them, because they have no path. */
+/**
+ * Adds pasted or dropped files. The page reads their content, because the main process could only read files with a
+ * path.
+ */
 export function addFiles(draftId: string, files: readonly File[], { arePasted = false } = {}): Promise<void> {
   const names = arePasted ? namePastedFiles(files, namesIn(draftId)) : [];
   return add(

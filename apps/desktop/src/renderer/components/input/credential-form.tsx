@@ -23,8 +23,8 @@ interface CredentialFormProps {
 const ICONS = { username: User, password: Lock, value: Key, header: Key };
 
 /**
- * The typed texts by request. They are kept here, because the form disappears while the user looks at another session.
- * Secrets only stay in the memory of the page.
+ * The texts that the user has typed, for each request. They are kept outside the component, because the form disappears
+ * while the user looks at another session. They are never stored on the disk, because they can be secrets.
  */
 const unsentTexts = new Map<string, readonly string[]>();
 

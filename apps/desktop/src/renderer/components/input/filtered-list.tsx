@@ -17,7 +17,7 @@ interface FilteredListProps {
   label: string;
   /** The rows in groups, with a line between the groups. A group without rows is not shown. */
   groups: readonly (readonly ListRow[])[];
-  /** Rows below the scrolling part. */
+  /** Rows that are always visible, below the scrolling part of the list. */
   actions?: readonly ListRow[];
   /** If set, the list has a filter field. */
   filterPlaceholder?: string;

@@ -3,7 +3,8 @@ import { useRef, useState, type DragEvent } from 'react';
 /** Returns handlers for an element that accepts files, and whether files are being dragged over it. */
 export function useFileDrop(onDrop: (files: File[]) => void) {
   const [isDraggingOver, setIsDraggingOver] = useState(false);
-  // Counts the enter and leave events, because each child element that the pointer crosses causes its own.
+  // The number of enter events minus the number of leave events. A boolean is not enough, because each child element
+  // that the pointer crosses causes such events too.
   const depth = useRef(0);
 
   const handler = (act?: (data: DataTransfer) => void) => (event: DragEvent) => {

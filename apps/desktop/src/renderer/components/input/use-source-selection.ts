@@ -13,7 +13,7 @@ export function useSourceSelection({ sources = [], enabledSourceSlugs = [], onSo
   const mentionedIn = (text: string) =>
     findMentions(text, [], sources).flatMap(({ type, id }) => (type === 'source' ? [id] : []));
 
-  /** Resolves to whether the change succeeded. Returns null if there is nothing to change. */
+  /** Sets the session's sources. Resolves to false if this fails. Returns null if there is nothing to change. */
   function change(slugs: string[]): Promise<boolean> | null {
     if (!onSourcesChange || slugs.length === enabledSourceSlugs.length) return null;
     const update = succeeds(() => onSourcesChange(slugs), 'Failed to sync sources:').finally(() => {

@@ -56,7 +56,10 @@ export function getPresetsForProvider(provider: KeyProvider, stored?: LlmConnect
   return stored?.baseUrl ? [OPENAI, { ...CUSTOM, models: '' }] : [OPENAI];
 }
 
-/** Puts a stored connection's default model first, so that it stays the default. */
+/**
+ * Returns the fields as they are at first. Puts the default model of a stored connection first, because the first model
+ * in the field becomes the default.
+ */
 export function initialFields(presets: Presets, stored?: LlmConnection): EndpointFields {
   const fields = fieldsOfPreset(presets[0]);
   if (!stored?.baseUrl) return fields;

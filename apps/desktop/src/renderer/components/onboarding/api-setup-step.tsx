@@ -60,7 +60,7 @@ export function APISetupStep(props: APISetupStepProps) {
                 ))}
               </p>
             </div>
-            {/* As high as two cards, so that the step does not move when the tab changes. */}
+            {/* This part is always as high as two cards, so that the step does not move when the tab changes. */}
             <div className="grid grid-rows-2 gap-2.5">
               {Object.values(SETUP_METHODS)
                 .filter(({ segment }) => segment === id)

@@ -14,7 +14,7 @@ const Frame = styled(
   'flex h-screen flex-col items-center justify-center-safe overflow-y-auto bg-foreground-2 p-6',
 );
 
-/** A window that only contains one step. */
+/** The frame of a window that shows nothing but one step. */
 export function StepFrame({ children, ...props }: ComponentProps<'main'>) {
   const { onInput, askBefore } = useTypedText();
   return (

@@ -15,7 +15,7 @@ interface ReauthScreenProps {
   onSignIn: (connection?: LlmConnection) => void;
 }
 
-/** For a user who has connections, but none that can sign in. */
+/** Shown to a user who has connections, but none that can sign in. */
 export function ReauthScreen({ connections, onSignIn }: ReauthScreenProps) {
   const fileIssue = useCredentialFileIssue();
   return (

@@ -1,7 +1,7 @@
 import { createContext, type FormEvent, useContext, useRef } from 'react';
 import { confirm } from '@/components/ui/confirm.tsx';
 
-/** Calls `leave`. If a field still contains text that the user has typed, it asks first. */
+/** Calls `leave`. If a field still contains text that the user has typed, first asks the user whether to discard it. */
 type AskBefore = (leave: () => void) => void;
 
 const AskBeforeContext = createContext<AskBefore>((leave) => leave());
@@ -13,7 +13,10 @@ export function useAskBefore(): AskBefore {
   return useContext(AskBeforeContext);
 }
 
-/** For the element around the steps. This element must pass `askBefore` on to the buttons inside the steps. */
+/**
+ * Remembers the fields in which the user has typed. The element around the steps must handle `onInput`, and pass
+ * `askBefore` on to the buttons inside the steps.
+ */
 export function useTypedText() {
   const typedIn = useRef(new Set<HTMLInputElement>());
   return {

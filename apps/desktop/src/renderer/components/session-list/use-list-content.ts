@@ -26,8 +26,8 @@ interface Drawn {
 const FIRST_ROWS: Drawn = { end: BATCH_SIZE };
 
 /**
- * Returns the content of the list. These are the newest sessions of a view by day, or search results if the query has
- * at least two characters.
+ * Returns the content of the list. These are the newest sessions of a view, grouped by day. If the query has at least
+ * two characters, these are the search results.
  */
 export function useListContent(filter: SessionFilter) {
   useAtomValue(tickAtom); // draws the list again when today becomes yesterday

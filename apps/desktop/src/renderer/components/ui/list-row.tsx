@@ -14,7 +14,7 @@ interface ListRowProps extends Omit<ComponentProps<'div'>, 'contextMenu'> {
   isSelected: boolean;
   /** The first row of a group has no line above it. */
   isFirst?: boolean;
-  /** One of several selected rows. */
+  /** Set if several rows are selected and this is one of them. */
   isMarked?: boolean;
   /** Menu entries, for the button with the three dots and for the context menu. */
   menu?: ReactNode;

@@ -54,7 +54,9 @@ export function FilterMenu({ filter }: { filter: SessionFilter }) {
   );
 }
 
-/** The content of the open menu. It loses its query when the menu closes. */
+/**
+ * The content of the open menu. It is removed when the menu closes, so the search text is empty at the next opening.
+ */
 function FilterPanel({ filter, onSearch }: { filter: SessionFilter; onSearch: () => void }) {
   const chips = useChips(filter);
   const [query, setQuery] = useState('');

@@ -79,7 +79,7 @@ export function FilterRow({ chips, target, ...props }: FilterRowProps) {
   );
 }
 
-/** An icon and a name. The children are at the end of the line. */
+/** A line with the icon and the name of a status or label. The children are at the end of the line. */
 export function TargetLine({ target, children }: { target: FilterTarget; children: ReactNode }) {
   return (
     <>

@@ -22,7 +22,7 @@ const TYPE_BADGES: Badges = {
   local: { text: 'Local', tint: 'bg-info/10 text-info-text' },
 };
 
-/** A connected source has no badge. */
+/** The badges for sources that are not connected, or whose connection was not tested. */
 const STATUS_BADGES: Badges = {
   needs_auth: { text: '認証が必要', tint: 'bg-info/10 text-info-text' },
   failed: { text: '切断', tint: 'bg-destructive/10 text-destructive-text' },

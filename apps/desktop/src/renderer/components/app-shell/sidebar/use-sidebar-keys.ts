@@ -54,7 +54,8 @@ function moveFrom(rowId: string, key: string): boolean {
 }
 
 /**
- * Opens or closes a section. Returns false if the row is not a section, or if the section is already open or closed.
+ * Opens the section if `isExpanded` is true, and closes it otherwise. Returns false if nothing changes, because the row
+ * is not a section or already has the wanted state.
  */
 function setExpanded(rowId: string, isExpanded: boolean): boolean {
   const isSection = store.get(unifiedSidebarItemsAtom).some(({ id, items }) => id === rowId && items?.length);

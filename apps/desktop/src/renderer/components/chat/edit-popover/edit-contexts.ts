@@ -24,7 +24,7 @@ export interface EditConfig {
   overridePlaceholder?: string;
   model?: string;
   systemPromptPreset?: 'default' | 'mini';
-  /** The agent works in the popover, not in a new session. */
+  /** Set if the agent works inside the popover. Otherwise, it works in a new session that the window opens. */
   inlineExecution?: boolean;
   secondaryAction?: SecondaryAction;
 }

@@ -4,7 +4,7 @@ import { followPointer } from '@/lib/follow-pointer.ts';
 const FIRST_HEIGHT = 480;
 const SMALLEST = { width: 300, height: 250 };
 const MARGIN = 20;
-/** Keeps the panel clear of the header's buttons. */
+/** The panel cannot be moved closer to the top of the window, so that it never covers the buttons in the header. */
 const TOP_MARGIN = 50;
 
 /** Lets the user move a panel by its grip and resize it at its corner. */

@@ -1,7 +1,7 @@
 import type { MentionMatch } from '@zorva-agent/shared/mentions';
 import type { Span } from './pieces.ts';
 
-// Converts between a value and the nodes of the editable element.
+// Converts between the value of a field, which is plain text, and the nodes of its editable element.
 
 /** An invisible character that gives the caret a position beside a chip. It is never part of the value. */
 const GUARD = '\u200B';
@@ -122,7 +122,10 @@ function offsetAt(leaves: readonly Leaf[], container: Node, index: number): numb
   return offset;
 }
 
-/** Returns the node and the index for an offset. An offset inside a mention becomes the position after its chip. */
+/**
+ * Returns the node and the index in it for an offset in the value. An offset inside a mention becomes the position
+ * after its chip.
+ */
 function pointAt(root: HTMLElement, offset: number): [Node, number] {
   let left = offset;
   for (const { node, kind, text } of leavesOf(root)) {

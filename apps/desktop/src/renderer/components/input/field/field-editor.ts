@@ -37,8 +37,7 @@ export interface FieldHost {
 /**
  * Keeps an editable element and a plain text in sync. The browser handles the typing. This class rebuilds the content
  * of the element only if the text comes from outside the field, or if its mentions have changed. It never does this
- * during a composition, because the browser would end the composition without sending the event for which this class
- * waits.
+ * during a composition, because the browser would then end the composition without sending an event.
  */
 export class FieldEditor {
   readonly #root: HTMLElement;

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import type { OpenMenu } from './use-inline-menu.ts';
 
-/** The width of the widest menu, with a margin. */
+/** A menu never begins closer to the right edge of the window, because the widest menu needs this much space. */
 const ROOM = 288;
 
 export function InlineMenuList({ id, menu, query, rows, highlighted, position, onHighlight, onChoose }: OpenMenu) {

@@ -3,7 +3,9 @@ import { resolveEffectiveConnectionSlug } from '@zorva-agent/shared/config/conne
 import { llmConnectionsAtom } from '@/atoms/connections.ts';
 import { workspaceDefaultLlmConnectionAtom } from '@/atoms/workspace-data.ts';
 
-/** Returns all connections, and the one that the session uses. The latter is undefined if it was deleted. */
+/**
+ * Returns all connections, and the connection that the session uses. This connection is undefined if it was deleted.
+ */
 export function useEffectiveConnection(sessionConnection?: string) {
   const connections = useAtomValue(llmConnectionsAtom);
   const workspaceDefault = useAtomValue(workspaceDefaultLlmConnectionAtom);
