@@ -19,7 +19,7 @@ import {
 import { loadSessions, selectWorkspace, sessionsErrorAtom } from './start-window.ts';
 import { store } from './store.ts';
 
-// Tests the atoms of a window with a main process whose answers the tests set.
+// Tests the atoms of a window. The tests themselves set the answers of the main process.
 
 const session = (id: string, fields: Partial<Session> = {}): Session => ({
   id,

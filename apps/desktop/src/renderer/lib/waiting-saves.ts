@@ -22,8 +22,8 @@ export function isWaiting(key: unknown): boolean {
 }
 
 /**
- * Runs the waiting save with this key immediately, if there is one. If the save fails, it reports the failure itself,
- * and the next call of this function tries it again.
+ * Runs the waiting save with this key immediately, if there is one. If the save fails, it keeps waiting, and the next
+ * call of this function repeats it. The `save` function itself must report the failure.
  */
 export async function saveNow(key: unknown): Promise<void> {
   const due = waiting.get(key);

@@ -12,7 +12,7 @@ import { platformActions } from '@/hooks/useLinkInterceptor.ts';
 import { EditAction } from './edit-action.tsx';
 import { useListed } from './info/use-listed.ts';
 
-// How each permission mode treats the tools that a skill names. Naming a tool does not allow it.
+// How each permission mode treats the tools that a skill names. A tool is not allowed just because a skill names it.
 const MODE_EFFECTS = [
   { mode: 'safe', Icon: X, color: 'text-destructive', text: 'ブロック: 書き込み系ツールは常に禁止' },
   { mode: 'ask', Icon: Minus, color: 'text-muted-foreground', text: '影響なし: 変更の前には通常どおり確認' },

@@ -9,8 +9,8 @@ import { MOCK_LABELS, mockSessionStatuses, mockSources, sampleSession, SOURCE_LO
 type Answers = { [Member in keyof typeof REQUEST_MEMBERS]?: Requests[(typeof REQUEST_MEMBERS)[Member][0]] };
 
 /**
- * The commands to which the mock bridge answers with success. It does nothing else, because the page itself shows their
- * effect.
+ * The commands that the mock bridge confirms without doing anything. The page itself shows the effect of these
+ * commands.
  */
 const ACCEPTED_COMMANDS = new Set<SessionCommand['type']>([
   'flag',
