@@ -9,7 +9,10 @@ const OPENINGS = 7;
 const ANSWERS = 3;
 const SENTENCE = 'The **total** is rounded once, in `sum`, and not for each line of the order that was placed.\n\n';
 
-/** Compares a long conversation with a short one. The short one's figure is returned as `bare`. */
+/**
+ * Measures how much slower the window is with a long conversation than with a short one. The figures of the short one
+ * are returned as `bare`.
+ */
 export async function measureConversation(): Promise<Figure[]> {
   const starting = startSample({
     withSessions: false,

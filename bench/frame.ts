@@ -11,8 +11,8 @@ const LABELS = 50;
 const KINDS = 200;
 const TURNS = 21;
 /**
- * The number of times that the comparison sorts the records. One sort is too fast to be measured, so the benchmark
- * measures this many and calculates the time of one.
+ * The comparison sorts the records this many times and divides the measured time, because a single sort is too fast to
+ * be measured.
  */
 const PASSES = 10;
 

@@ -58,7 +58,10 @@ export async function measureRelease(): Promise<Figure[]> {
   return [fresh, updated, pause];
 }
 
-/** Measures the longest pause during an update. The update stays installed. */
+/**
+ * Measures the longest pause during an update. The update stays installed, so that its start can be measured
+ * afterwards.
+ */
 async function measurePause(feed: TestFeed, home: string, launcher: string): Promise<Figure> {
   const watcher = join(feed.scratch, 'watcher.cjs');
   writeFileSync(watcher, PAUSE_WATCHER);

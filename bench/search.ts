@@ -8,7 +8,7 @@ import { searchSessions } from '../apps/desktop/src/main/search/session-search.t
 import { temporaryFolder } from './endings.ts';
 import { type Figure, percentile, takeTurns } from './figures.ts';
 
-/** Compares a search in 2,000 sessions with running only the search program. The output of that run is ignored. */
+/** Measures a search in 2,000 sessions. For comparison, runs only the search program and ignores its output. */
 export async function measureSearch(): Promise<Figure[]> {
   const workspaceRootPath = temporaryFolder();
   for (let number = 0; number < 2000; number++) {

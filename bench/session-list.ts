@@ -29,7 +29,7 @@ const TIME_UNTIL_REDRAWN = `async (act) => {
   return performance.now() - start;
 }`;
 
-/** Compares a list of 10,000 sessions with a list of 100. */
+/** Measures how much slower a list of 10,000 sessions is than a list of 100. */
 export async function measureSessionList(): Promise<Figure[]> {
   const pages = { ours: await openWith(10_000), bare: await openWith(100) };
   const measure = async (name: string, ...acts: string[]): Promise<Figure> => {

@@ -71,8 +71,8 @@ export function timeFirstPaint(home: string, options?: StartOptions): Promise<nu
 }
 
 /**
- * Starts the application and runs each script in its page. Each script returns a moment. Returns the time from the
- * start to each of these moments.
+ * Starts the application and runs each script in its page. Each script returns the time of an event in the page.
+ * Returns how long after the start each event happened.
  */
 async function timeStart(home: string, scripts: string[], options?: StartOptions): Promise<number[]> {
   const start = Date.now();
