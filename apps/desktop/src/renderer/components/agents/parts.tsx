@@ -53,7 +53,7 @@ export function Section({ title, note, children }: { title: string; note?: strin
   );
 }
 
-/** A label for the single control inside it. */
+/** Shows a label above a single control. A click on the label moves the focus to the control. */
 export function Field({ label, className, children }: { label: string; className?: string; children: ReactNode }) {
   return (
     <label className={cn('flex min-w-0 flex-col gap-1.5', className)}>

@@ -31,7 +31,7 @@ interface AuthRequestCardProps {
   sessionId: string;
   /** True until the user sends another message. After that, a settled card is shown smaller. */
   isInteractive?: boolean;
-  /** The card has just arrived, so it may take the focus. */
+  /** Set if the card has just arrived. Only then may it take the focus. */
   isNew?: boolean;
 }
 

@@ -19,7 +19,7 @@ import { useShownSession } from './use-shown-session.ts';
 interface ChatDisplayProps {
   /** If no session has this id, the chat is empty. */
   sessionId: string;
-  /** For a popover. Hides the badges and the search. */
+  /** Set in a popover. Hides the badges and the search. */
   compactMode?: boolean;
   /** The composer. */
   children: ReactNode;

@@ -26,7 +26,7 @@ export interface EntityIconLook {
 export interface EntityIconProps extends EntityIconLook {
   icon: ResolvedEntityIcon;
   fallbackIcon: IconComponent;
-  /** Replaces `fallbackIcon`. */
+  /** Shown instead of `fallbackIcon`. */
   fallback?: ReactNode;
   alt?: string;
   /** Replaces the classes for the size of the box. */

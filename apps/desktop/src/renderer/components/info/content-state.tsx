@@ -11,8 +11,8 @@ export interface ContentStateProps {
 }
 
 /**
- * Shows the content, or a message in its place. With `isPart`, the message is only one grey line, which fits into a table
- * or a list.
+ * Shows the content, or a message in its place. With `isPart`, the message is only one row of grey text, which fits
+ * into a table or a list.
  */
 export function ContentState({
   loading,

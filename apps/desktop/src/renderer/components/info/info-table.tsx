@@ -12,7 +12,7 @@ export interface Info_TableProps {
 export interface Info_TableRowProps {
   label: string;
   value?: ReactNode;
-  /** Replaces `value`. */
+  /** Shown instead of `value`. */
   children?: ReactNode;
   className?: string;
 }

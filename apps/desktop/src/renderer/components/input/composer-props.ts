@@ -27,7 +27,7 @@ export interface FreeFormInputProps {
   inputRef?: Ref<RichTextInputHandle | null>;
   /** If this is a list, its texts are shown one after the other, in random order. */
   placeholder?: string | readonly string[];
-  /** For a popover. Hides the badges and the model, and hides the field while a turn is running. */
+  /** Set in a popover. Hides the badges and the model picker, and hides the text field while a turn is running. */
   compactMode?: boolean;
   unstyled?: boolean;
   disabled?: boolean;

@@ -3,7 +3,7 @@ import { CommandItemContent, type CommandGroup, type SlashCommand, type SlashCom
 
 interface SlashCommandMenuProps {
   commands?: readonly SlashCommand[];
-  /** Replaces `commands`. */
+  /** The commands in groups. If this is set, `commands` is ignored. */
   commandGroups?: readonly CommandGroup[];
   activeCommands?: readonly SlashCommandId[];
   onSelect(id: SlashCommandId): void;

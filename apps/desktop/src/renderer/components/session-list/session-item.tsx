@@ -44,7 +44,7 @@ interface SessionItemProps {
   item: SessionMeta;
   handlers: RowHandlers;
   isFirstInGroup: boolean;
-  /** The row that gets the keyboard focus. */
+  /** Set for the one row that can be reached with Tab. */
   isActive: boolean;
   isSelected: boolean;
   isInMultiSelect: boolean;

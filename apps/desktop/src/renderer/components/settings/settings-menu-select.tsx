@@ -17,7 +17,10 @@ export interface SettingsMenuSelectProps<Value extends string> {
   placeholder?: string;
   disabled?: boolean;
   menuWidth?: number;
-  /** For a preview of the option under the pointer. It receives null when the preview ends. */
+  /**
+   * Receives the option under the pointer, for example to show a preview of it. Receives null when the preview must
+   * end.
+   */
   onHover?: (value: Value | null) => void;
   /** By default, only long lists have a search field. */
   searchable?: boolean;

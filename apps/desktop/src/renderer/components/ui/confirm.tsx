@@ -11,7 +11,7 @@ interface ConfirmOptions {
   details?: ReactNode;
   confirmLabel?: string;
   isDestructive?: boolean;
-  /** The dialog only shows a message, and has no button for cancelling. */
+  /** Set if the dialog only shows a message. It then has no button for cancelling. */
   isNotice?: boolean;
 }
 
@@ -65,7 +65,7 @@ function ConfirmDialog({
       <DialogContent
         role="alertdialog"
         showCloseButton={false}
-        // Above all overlays that cover the window, because the question may come from one of them.
+        // Places the dialog above all overlays that cover the window, because the question may come from one of them.
         overlayClassName="z-floating-backdrop"
         className="z-floating-menu sm:max-w-[420px]"
         {...(!description && { 'aria-describedby': undefined })}

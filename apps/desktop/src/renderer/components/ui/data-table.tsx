@@ -42,7 +42,7 @@ export function DataTable<Data extends RowData>(props: DataTableProps<Data>) {
     };
   }
 
-  /** Starts from the width that the column really has, because the table engine does not know it. */
+  /** Starts to resize a column from its visible width, because the table library does not know this width. */
   const startResize = (column: Column<Data>, resize: (event: unknown) => void) => (event: SyntheticEvent) => {
     const width = event.currentTarget.closest('th')?.offsetWidth;
     if (width) table.setColumnSizing((sizes) => ({ ...sizes, [column.id]: width }));

@@ -12,7 +12,7 @@ interface ListRowProps extends Omit<ComponentProps<'div'>, 'contextMenu'> {
    */
   avatar: ReactNode;
   isSelected: boolean;
-  /** The first row of a group has no line above it. */
+  /** Set for the first row of a group. It has no separating line above it. */
   isFirst?: boolean;
   /** Set if several rows are selected and this is one of them. */
   isMarked?: boolean;

@@ -6,7 +6,7 @@ export function Panel({ className, ...props }: ComponentProps<'div'>) {
   return <div className={cn('flex h-full min-w-0 flex-1 flex-col overflow-hidden', className)} {...props} />;
 }
 
-/** A grey line in the middle of a panel that has nothing else to show. */
+/** Grey text in the middle of a panel that has nothing else to show. */
 export function PanelNote({ className, ...props }: ComponentProps<'p'>) {
   return <p className={cn('m-auto px-6 text-center text-sm text-muted-foreground', className)} {...props} />;
 }

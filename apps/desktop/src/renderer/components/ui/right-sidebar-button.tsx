@@ -5,7 +5,8 @@ import { PanelRightRounded } from '../icons/panel-right-rounded.tsx';
 import { HeaderIconButton } from './header-icon-button.tsx';
 
 /**
- * For the header of a session's page. The button is hidden while the sidebar is open, because the sidebar has its own.
+ * The button that opens the right sidebar, in the header of a session's page. It is hidden while the sidebar is open,
+ * because the sidebar has a button for closing.
  */
 export function RightSidebarButton() {
   const [isOpen, setOpen] = useAtom(isRightSidebarOpenAtom);

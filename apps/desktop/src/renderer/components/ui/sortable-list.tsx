@@ -68,8 +68,8 @@ class SmartPointerSensor extends PointerSensor {
 }
 
 /**
- * During a drag, this sensor handles the keys of the whole document. So the drag ends when the item loses the focus, or
- * when the user presses a mouse button.
+ * During a drag, the library's sensor handles all keys of the document. This class ends the drag when the item loses
+ * the focus or the user presses a mouse button, so that the keys work normally again.
  */
 class FocusedKeyboardSensor extends KeyboardSensor {
   constructor(props: KeyboardSensorProps) {

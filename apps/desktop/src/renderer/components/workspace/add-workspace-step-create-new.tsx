@@ -59,7 +59,7 @@ export function AddWorkspaceStep_CreateNew({ onCreate, ...form }: AddWorkspaceSt
 }
 
 /**
- * Checks the folder when the user pauses typing. The result is only valid for the name and the place that were checked.
+ * Checks the folder when the user pauses typing. Returns a problem only if it was found for the current name and place.
  */
 function useTargetProblem(name: string, parent: string | undefined): string | undefined {
   const [checked, setChecked] = useState<{ name: string; parent?: string; problem?: string }>();

@@ -19,8 +19,8 @@ export function AddWorkspaceStep_OpenFolder({ onCreate, ...form }: AddWorkspaceS
       title="既存のフォルダを選択"
       description="ワークスペースとして使うフォルダを選んでください。"
       button={{ children: '開く', loadingText: '開いています...', disabled: !folder || !name.trim() }}
-      // If the folder is already a workspace, it has a name of its own. Only a name that the user has typed replaces
-      // that name.
+      // Passes on the name only if the user has changed it. If the folder is already a workspace, the suggested name
+      // would otherwise replace the workspace's own name.
       onSubmit={() => onCreate(folder, name === suggestedName ? undefined : name.trim())}
     >
       <div className="flex items-center gap-3 rounded-xl border p-3 text-sm">

@@ -79,7 +79,7 @@ export function FilterRow({ chips, target, ...props }: FilterRowProps) {
   );
 }
 
-/** A line with the icon and the name of a status or label. The children are at the end of the line. */
+/** Shows the icon and the name of a status or label in one row. The children are at the end of the row. */
 export function TargetLine({ target, children }: { target: FilterTarget; children: ReactNode }) {
   return (
     <>
