@@ -76,7 +76,7 @@ function handleUserMessage(session: Session, event: EventOf<'user_message'>): Pa
   const own = session.messages.findLast(({ id }) => id === message.id);
   // This event is out of date, because the message is already being processed.
   if (isQueued && own?.isQueued === false) return {};
-  // If a waiting message follows, a turn ends without a "complete" event, so the status lines of that turn are removed
+  // When a queued message follows a turn, that turn ends without a "complete" event. So its status lines are removed
   // here.
   const isNextTurn = status === 'processing';
   const earlier = isNextTurn ? withoutStatusLines(session.messages) : session.messages;
