@@ -107,7 +107,7 @@ function Splash() {
   return <SplashScreen isExiting={phase === 'exiting'} onExitComplete={() => setPhase('gone')} />;
 }
 
-// Each of these hooks has a component of its own. So a change of the data that the hook reads does not render the whole
+// Each of these components only calls one hook. So a change of the data that the hook reads does not render the whole
 // window again.
 
 function WindowCloseHandler() {

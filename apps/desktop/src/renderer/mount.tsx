@@ -1,7 +1,7 @@
 import { type ReactNode, StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 
-/** Renders a page. It replaces what the document shows during loading. */
+/** Renders a page in the place of what the document shows while it loads. */
 export function mount(page: ReactNode): void {
   const root = document.getElementById('root');
   if (!root) throw new Error('The page document has no element #root');

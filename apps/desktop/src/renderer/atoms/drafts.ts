@@ -28,8 +28,8 @@ export const draftAtomFamily = atomFamily((id: string) =>
 );
 
 /**
- * By session id, the texts that this window is sending. Until the main process accepts such a text, the stored draft
- * begins with it, so that a crash does not lose it.
+ * For each session id, the texts that this window is sending. Until the main process accepts such a text, the stored
+ * draft begins with it, so that a crash does not lose it.
  */
 const beingSent = new Map<string, string[]>();
 /**
@@ -104,8 +104,8 @@ export function forgetSentText(id: string, text: string): void {
     // the message and the draft.
     saveSoon(saveKeyOf(id), () => save(id));
   } else if (!typedIn.has(id) && getDraft(id).trim() === text.trim()) {
-    // This window has loaded the stored draft while another window was sending it, so the draft still contains the sent
-    // text.
+    // Another window was sending this draft when this window loaded it. So the draft still contains the sent text,
+    // which is removed here.
     store.set(draftAtomFamily(id), (draft) => ({ ...draft, text: '' }));
   }
 }

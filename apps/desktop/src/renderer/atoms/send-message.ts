@@ -15,7 +15,7 @@ import { windowWorkspaceSlugAtom } from './workspaces.ts';
  * refused the message, because a refused message returns to the composer.
  */
 const unconfirmed = new Map<string, Draft>();
-/** By session id, a promise that resolves when the attachments of all earlier messages are stored. */
+/** For each session id, a promise that resolves when the attachments of all earlier messages are stored. */
 const storing = new Map<string, Promise<unknown>>();
 
 /**

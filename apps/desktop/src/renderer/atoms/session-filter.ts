@@ -31,7 +31,7 @@ export const workspaceSessionMetasAtom = atom((get) => {
     .toSorted((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0));
 });
 
-/** A function that creates a matcher for a filter, with the labels and views of the workspace. */
+/** Contains a function like `createSessionMatcher` that already knows the labels and views of the workspace. */
 export const sessionMatcherAtom = atom((get) => {
   const options = { labels: get(labelsAtom), evaluateViews: get(evaluateViewsAtom) };
   return (filter: SessionFilter | undefined, chips?: ViewFilters) =>

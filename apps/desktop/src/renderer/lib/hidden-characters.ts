@@ -3,7 +3,7 @@ const HIDDEN = String.raw`(?![\t\n])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}\p{Default_Ignorabl
 
 /**
  * Hidden characters that are part of an ideograph or emoji, because they select its form or join several emoji into
- * one.
+ * one. `withoutHidden` keeps them.
  */
 const IN_A_CHARACTER = [
   String.raw`(?<=\p{Ideographic})\p{Variation_Selector}`,

@@ -70,8 +70,8 @@ function whenLoaded(run: () => unknown): void {
 }
 
 /**
- * Shows the view in the window's address. Ignores an address with an action, because every reload would run the action
- * again.
+ * Shows the view that the window's address names, for example after a reload. Ignores an address with an action,
+ * because every reload would run the action again.
  */
 function restoreView(): void {
   if (!store.get(sessionsLoadedAtom)) return;

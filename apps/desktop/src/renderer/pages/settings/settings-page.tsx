@@ -48,8 +48,8 @@ export function SettingsPage({ subpage }: { subpage: SettingsSubpage }) {
         className="min-h-0 flex-1 scroll-py-8 overflow-y-auto mask-fade-y [scrollbar-gutter:stable_both-edges]"
       >
         <div className="relative mx-auto flex max-w-3xl flex-col gap-8 px-4 pt-6 pb-10 [text-wrap-style:pretty]">
-          {/* For screen readers: the title is a first-level heading and the sections have third-level headings, so
-              this one stands between them. */}
+          {/* A second-level heading for screen readers. The title has the first level and the sections have the
+              third, so the second level would be missing. */}
           <h2 className="sr-only">{getSettingsPage(subpage).description}</h2>
           <Sections />
         </div>

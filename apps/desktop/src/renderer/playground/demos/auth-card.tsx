@@ -18,7 +18,7 @@ export interface AuthCardProps {
   email?: string;
 }
 
-/** Shows the real card, with a message that is built from the given properties. */
+/** Shows the card that the application uses, with a message that is built from the given properties. */
 export function AuthCard(props: AuthCardProps) {
   const message = createAuthMessage(props);
   return <AuthRequestCard key={`${message.authRequestId} ${props.mode}`} message={message} sessionId={SESSION_ID} />;

@@ -11,8 +11,8 @@ export function startingValues(entry: ComponentEntry, variant?: ComponentVariant
 }
 
 /**
- * Returns the properties that the component receives: the default values, the sample data and the current values of the
- * panel. The later of these have precedence.
+ * Returns the properties that the component receives. The sample data replace the default values, and the current
+ * values of the panel replace both.
  */
 export function mergeProps(entry: ComponentEntry, values: PropValues): PropValues {
   return { ...startingValues(entry), ...entry.mockData?.(), ...values };
