@@ -76,7 +76,7 @@ async function measurePause(feed: TestFeed, home: string, launcher: string): Pro
     }
   };
   await page.waitForLoadState();
-  await waitForState('error'); // The update check at the start fails, because the update is still hidden.
+  await waitForState('error'); // The update check at the start fails, because the feed offers nothing yet.
   await sleep(2000); // Waits until the page has finished its first requests.
   feed.answers.clear();
 

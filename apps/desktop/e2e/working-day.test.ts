@@ -310,8 +310,7 @@ async function chatWith(connection: string, model: string, shellTool: string): P
   await user.choose(connection, new RegExp(`^${model}$`));
   await user.say(`!say ${connection} です`);
   await user.readAnswer(`${connection} です`);
-  // Combines the tools of all requests with this text, because the request for the session's title also has tools and
-  // may arrive later.
+  // Several requests contain this text, among them the one for the session's title. So the tools of all are looked at.
   const tools = requestsAbout(`${connection} です`).flatMap(({ turn }) => turn?.tools ?? []);
   expect(tools).toContain(shellTool);
 }

@@ -19,7 +19,8 @@ export function atoms(): Plugin {
         const keep = (name: string) =>
           `;${name} = (globalThis.keptAtoms ??= {})[${JSON.stringify(`${file}/${name}`)}] ??= ${name}`;
 
-        // Adds text only after a declaration. So the existing code does not move, and source maps stay correct.
+        // Adds text only at the end of a declaration's last line. So all lines keep their numbers, and source maps stay
+        // correct.
         let result = code;
         for (const declaration of topLevelVariables(body).toReversed()) {
           const { start, end } = declaration;

@@ -28,7 +28,7 @@ export function documentPolicy(): Plugin {
   return {
     name: 'document-policy',
     transformIndexHtml: {
-      // Runs after all other plugins, so that the policy stands before every script that they add.
+      // Adds the policy last and at the top (`head-prepend`), so that it stands before the scripts of other plugins.
       order: 'post',
       handler: (_html, { server }) => {
         const policy = Object.entries(server ? developmentPolicy : shippedPolicy);

@@ -44,8 +44,8 @@ export class SchedulerService {
   }
 
   /**
-   * A timer may fire early, late, or after the clock was changed. So this compares the clock with the last tick before
-   * it ticks.
+   * A timer may fire early, late, or after the clock was changed. So this first checks whether the current minute has
+   * already had its tick.
    */
   #wake(): void {
     const now = Date.now();

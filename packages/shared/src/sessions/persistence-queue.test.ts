@@ -157,8 +157,8 @@ async function write(id) {
   }
 }
 
-// Keeps the only thread for file operations busy. A step of a write then starts late, so it can run even after the exit
-// handler has written the file.
+// Provokes the fault that this test is about: while the only thread for file operations is busy, a step of a write
+// starts late, and could replace the file that the exit handler has written.
 function keepThreadBusy() {
   pbkdf2('a', 'b', 100_000, 32, 'sha256', keepThreadBusy);
 }

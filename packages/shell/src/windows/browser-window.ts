@@ -258,8 +258,8 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#hasPage = frame.unreachableUrl === undefined;
     if (!this.#hasPage) return this.emit('load-failed', this.#loadError || 'The page could not be loaded');
     this.#startingPage = frame.loaderId;
-    // The browser asks for consent only if the person has clicked or typed in the page. The evaluated expression counts
-    // as a click, so that the browser always asks.
+    // The browser asks "Leave this page?" only if the person has clicked or typed in the page. The evaluated expression
+    // counts as a click, so that the browser always asks.
     this.#session.tell('Runtime.evaluate', { expression: '0', userGesture: true });
     // The browser shows a new page without zoom, so the zoom is set again. This fails only if the page is gone.
     if (this.#zoom !== 1) this.setZoom(this.#zoom).catch(() => {});

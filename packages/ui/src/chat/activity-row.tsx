@@ -13,7 +13,7 @@ import { DataIcon } from '../ui/icons.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { Hint } from '../ui/tooltip.tsx';
 
-/** "detailed" rows also show the tool of a source and the input of a call. "informative" rows leave these out. */
+/** "detailed" rows also show the name of a source's tool and the input of the call. "informative" rows do not. */
 export type DisplayMode = 'detailed' | 'informative';
 
 export interface ActivityRowProps {

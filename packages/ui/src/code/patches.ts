@@ -72,7 +72,6 @@ export function parseUnifiedDiffFile(text: string, filePath = 'file'): FileDiff 
   return text.trim() ? parseWholePatch(text, filePath)[0] : undefined;
 }
 
-/** Writes the hunks in the format of a patch. */
 export function toPatchText({ hunks, deletionLines, additionLines }: FileDiff): string {
   const marked = (mark: string, lines: string[], from: number, count: number) =>
     lines.slice(from, from + count).map((line) => mark + line.replace(/\r?\n$/, ''));

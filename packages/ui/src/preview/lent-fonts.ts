@@ -48,8 +48,8 @@ function addStyles(root: Element, rules: string[]): void {
 }
 
 /**
- * The font faces of the page's own style sheets, limited to Japanese letters. The document's fonts draw all other
- * letters.
+ * Returns the font faces of the application's page, limited to Japanese letters. The previewed document keeps its own
+ * fonts for all other letters.
  */
 function shippedFaces(): string[] {
   return [...document.styleSheets].flatMap((sheet) =>

@@ -44,6 +44,6 @@ export function reportAgentError(sessionId: string, error: string | TypedError):
 
 async function send(failure: PageFailure): Promise<boolean> {
   if (IGNORED_CONSOLE_PATTERNS.some((pattern) => failure.message.includes(pattern))) return false;
-  // A failure is not logged, because that would send another report.
+  // If sending fails, nothing is logged, because the log entry would cause another report.
   return window.appBridge.reportPageFailure(failure).catch(() => false);
 }

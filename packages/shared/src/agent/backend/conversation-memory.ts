@@ -2,7 +2,7 @@ import type { BackendConfig, UserMessage } from './types.ts';
 
 /** Stores the id of the runtime's conversation, and the texts that must be added to the next message. */
 export class ConversationMemory {
-  /** The runtime's own id. When it is null, the next turn starts a new conversation. */
+  /** The id that the runtime has given to the conversation. When it is null, the next turn starts a new conversation. */
   id: string | null;
   /** A message that the runtime did not receive before its turn was stopped. The next message includes it. */
   undelivered: UserMessage | undefined;

@@ -4,7 +4,7 @@ import { readArguments, type Arguments } from './arguments.ts';
 import { toRegex } from './guarded-files.ts';
 import { possibleTexts } from './possible-texts.ts';
 
-/** Says which files of a project a command may print: single files, and all files below some folders. */
+/** Says which files of a project a command can print: single files, and all files below some folders. */
 export interface FileReads {
   /** Words that may be the path of a file whose content is printed. */
   files: readonly string[];

@@ -44,7 +44,7 @@ const PROJECT_KEYS = /^\.env(?:[.~].*)?$/i;
 const MADE_TO_SHARE = /\.(?:dist|defaults?|example|sample|schema|template|tmpl|tpl)$/i;
 /** Folders that are not searched for a project's keys, because their files do not belong to the user. */
 const FOREIGN_FOLDER = /^(?:\.git|node_modules)$/;
-/** The most folders in which one search looks for a project's keys. The search begins with the upper folders. */
+/** One search for a project's keys looks into at most this many folders, and begins with the upper ones. */
 const MAX_PROJECT_FOLDERS = 500;
 
 function hasKeysName(path: string): boolean {
@@ -183,7 +183,7 @@ export class GuardedFiles {
     const isOther = (entry: Dirent) => entry.isFile() && !isGuarded && !names.includes(entry.name);
     const isProjectKeys = ({ name }: Dirent) => this.#isExplore && hasKeysName(name);
     // In the shell, `*` does not match a name that starts with a dot, such as `.env`. Only a pattern that starts with a
-    // dot or with `ANY_TEXT` matches such a name.
+    // dot, or with a variable of unknown value (written as `**`), matches such a name.
     const mayStartWithDot = !/^(?:\*(?!\*)|[?[])/.test(part);
     return list(folder)
       .filter((entry) => pattern.test(entry.name) && (isProjectKeys(entry) ? mayStartWithDot : !isOther(entry)))

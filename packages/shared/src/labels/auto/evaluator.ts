@@ -56,7 +56,7 @@ function valueOf(match: RegExpExecArray, template?: string): string {
   return template.replace(/\$(\d+)/g, (_, group: string) => match[Number(group)] ?? '');
 }
 
-/** Removes code, because it contains many texts that look like values. */
+/** Removes code, because it contains many texts that look like the value of a label. */
 export function stripCodeBlocks(text: string): string {
   return text.replace(/```.*?```/gs, '').replace(/`[^`]+`/g, '');
 }

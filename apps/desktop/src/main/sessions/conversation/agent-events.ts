@@ -152,7 +152,7 @@ function addTypedError(session: ManagedSession, failure: TypedError): void {
   );
 }
 
-/** Adds an error to the conversation. Tool calls without a result fail too. */
+/** Adds an error to the conversation, and marks the tool calls that have no result yet as failed. */
 export function addFailure(
   session: ManagedSession,
   event: Extract<EventContent, { type: 'error' | 'typed_error' }>,

@@ -20,7 +20,7 @@ export interface Edit {
   caret: number;
   /** The new text, if the user typed it without an input method. */
   typed?: string;
-  /** Set for an undo or a redo, because its result must not be corrected. */
+  /** Set for an undo or a redo, because automatic corrections must not change its result. */
   isFromHistory?: boolean;
 }
 

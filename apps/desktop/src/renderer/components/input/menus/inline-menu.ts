@@ -18,7 +18,7 @@ export interface InlineMenu {
   /** Matches the sign and its query at the end of the text before the caret, such as "@rev". */
   pattern: RegExp;
   rows(query: string): MenuRow[];
-  /** Receives each query. Receives null when the sign is no longer before the caret. */
+  /** Receives each query. Receives null when the "@", "#" or "/" of the menu is no longer before the caret. */
   onQuery?(query: string | null): void;
   /** True while a search is running that may add more rows. */
   isSearching?: boolean;
