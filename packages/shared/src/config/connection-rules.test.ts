@@ -20,6 +20,7 @@ test.each([
   ['claude-opus-9-1', 'Opus 9.1', 'Opus'],
   ['openai/gpt-5.2-codex', 'Openai/gpt 5.2.codex', 'gpt-5.2-codex'],
   ['gpt-5.2', 'Gpt 5.2', 'gpt-5.2'],
+  ['small', 'Small', 'Small'],
   ['claude-', 'claude-', ''],
 ])('%s is shown as "%s" and "%s"', (id, name, shortName) => {
   expect([getModelDisplayName(id), getModelShortName(id)]).toEqual([name, shortName]);

@@ -99,14 +99,16 @@ export function getModelDisplayName(id: string): string {
 }
 
 /**
- * Returns the name without a version. For an unknown Claude model, derives it from the id: "Sonnet" for
- * "claude-sonnet-4-20250514". Other unknown models keep their id, because little but the version tells them apart.
+ * Returns the name without a version. For an unknown model, derives it from the id: "Sonnet" for
+ * "claude-sonnet-4-20250514". An id such as "gpt-5.2" stays as it is, because only the version tells it from "gpt-5.1".
  */
 export function getModelShortName(id: string): string {
   const known = getModelById(id);
   if (known) return known.shortName;
   if (id.includes('/')) return id.slice(id.lastIndexOf('/') + 1) || id;
-  return isClaudeModel(id) ? capitalize(id.replace('claude-', '').replace(/-[\d.-]+$/, '')) : id;
+  const name = id.replace('claude-', '');
+  const withoutVersion = name.replace(/-[\d.-]+$/, '');
+  return withoutVersion === name || isClaudeModel(id) ? capitalize(withoutVersion) : id;
 }
 
 export function getModelContextWindow(id: string): number | null {
