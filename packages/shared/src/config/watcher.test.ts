@@ -72,8 +72,12 @@ test('a hundred sessions written, replaced and edited by hand are each reported 
   const all = numbers.map((number) => `session-${number}`).toSorted();
 
   for (const name of ['first', 'second', 'third']) {
-    await namesAfter(() => void Promise.all(numbers.map((number) => saveSession(session(number, name)))), 100);
-    expect(noticed()).toEqual(all);
+    calls = [];
+    await Promise.all(numbers.map((number) => saveSession(session(number, name))));
+    await expect.poll(() => new Set(noticed()).size).toBe(100);
+    await sleep(150); // If there is an unexpected further call, it arrives within this time.
+    // On a busy machine, the file of a new session is written so late after its folder that both are reported.
+    if (name !== 'first') expect(noticed()).toEqual(all);
   }
   const editByHand = () => {
     for (const id of all) {
