@@ -34,7 +34,6 @@ export async function takeTurns(turns: number, measure: Both<Measure>): Promise<
   return { ours: results.ours.slice(1).flat(), bare: results.bare.slice(1).flat() };
 }
 
-/** Returns the given percentile of the results of `ours` and of those of `bare`. */
 export function percentile(percent: number, { ours, bare }: Both<number[]>): Both<number> {
   const pick = (samples: number[]) =>
     samples.toSorted((a, b) => a - b)[Math.ceil((samples.length * percent) / 100) - 1] ?? Number.NaN;

@@ -50,8 +50,8 @@ function run([launcher]) {
 `;
 
 /**
- * Throws if the environment contains the password for notarization. Apple's tool would need the password on its command
- * line, where every user of the machine can read it.
+ * Throws if the environment contains a password for notarization, but no keychain profile. Apple's tool would need the
+ * password on its command line, where every user of the machine can read it.
  */
 export function checkNotarization(env: Environment): void {
   if (!env.APPLE_APP_SPECIFIC_PASSWORD || env.APPLE_KEYCHAIN_PROFILE) return;

@@ -2,8 +2,8 @@ import type { Root } from 'mdast';
 import type { Construct, Extension, TokenizeContext } from 'micromark-util-types';
 import { visit } from 'unist-util-visit';
 
-// The parser blocks the page, and can take very long for a text with thousands of tables, marks or nested lists. Texts
-// that people read stay far below these limits.
+// The parser blocks the page, and can take very long for a text with thousands of tables, nested lists or formatting
+// characters such as `*`. Texts that people read stay far below these limits.
 
 const MAX_LENGTH = 200_000;
 const MAX_LINES = 4000;
@@ -41,7 +41,7 @@ export function boundedSyntax(): Extension {
   const checkTime = () => {
     if (performance.now() > deadline) throw new Error('The text takes too long to parse');
   };
-  // The number of marks in each paragraph, heading or cell. The parser uses a separate context for each of these.
+  // The number of formatting characters in each paragraph, heading or cell. Each of these has its own context.
   const marks = new WeakMap<TokenizeContext, number>();
 
   const mark: Construct = {

@@ -75,7 +75,7 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
 const CHANGES_FOLDER = /^(?:cd|chdir|pushd|sl|set-location)$/i;
 const MAX_FOLDERS = 30;
 
-/** Returns the folders in which the commands may run. */
+/** Returns all folders in which the commands could run, after each `cd` in the text. */
 function findFolders(command: string, calls: readonly string[][], cwd: string, files: GuardedFiles): string[] {
   let folders = [cwd];
   for (const [index, [program = '', ...targets]] of calls.entries()) {

@@ -15,8 +15,8 @@ import type { Word } from './words.ts';
 type Patterns = MergedPermissionsConfig['readOnlyBashPatterns'];
 
 /**
- * Judges a program with its arguments. A permission rule must allow the command. The arguments must not make a program
- * that normally only reads write a file or run another program.
+ * Judges a program with its arguments. A permission rule must allow the command. Some programs normally only read, but
+ * can write a file or run another program if certain arguments are given. Such arguments are refused.
  */
 export function judgeSimpleCommand(
   words: readonly Word[],

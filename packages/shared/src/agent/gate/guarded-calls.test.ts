@@ -319,8 +319,8 @@ describe('in Explore, the keys of a project', () => {
     ]),
   )('do not prevent: %s', (_, call) => expect(kindsOf(call)).toEqual(['allow', 'allow', 'allow']));
 
-  // This tests the search for keys alone, because Explore mode refuses every PowerShell command on a machine without
-  // PowerShell.
+  // Calls only the function that finds reads of keys, because without an installed PowerShell, the whole check refuses
+  // every PowerShell command in Explore mode.
   test.each([
     ['Get-Content .env', 'project keys'],
     ['Get-Content ?env', 'project keys'],
