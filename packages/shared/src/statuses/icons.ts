@@ -13,9 +13,8 @@ export const STATUS_ICONS_DIR = 'statuses/icons';
 export const STATUS_ID = /^[a-z0-9-]+$/;
 
 export function ensureDefaultIconFiles(workspaceRoot: string): void {
-  if (!hasEntries(workspaceRoot)) return;
   for (const [id, svg] of DEFAULT_ICON_SVGS) {
-    if (findStatusIcon(workspaceRoot, id)) continue;
+    if (findStatusIcon(workspaceRoot, id) || !hasEntries(workspaceRoot)) continue;
     const file = join(workspaceRoot, STATUS_ICONS_DIR, `${id}.svg`);
     try {
       ensureIconsDir(workspaceRoot);

@@ -75,9 +75,9 @@ function listProcessesWith(variable: string): RunningProcess[] {
   return list
     .split('\n')
     .filter((line) => `${line} `.includes(` ${variable} `))
-    .map((line) => {
+    .flatMap((line) => {
       const [, pid, parent, commandLine = ''] = /^\s*(\d+)\s+(\d+)\s+(.*)/.exec(line) ?? [];
-      return { pid: Number(pid), parent: Number(parent), commandLine };
+      return pid ? [{ pid: Number(pid), parent: Number(parent), commandLine }] : [];
     });
 }
 

@@ -32,11 +32,14 @@ const SHELL_FOLDER = join(CONFIG_DIR, 'shell');
  * because the links could change.
  */
 export async function validateFilePath(given: string, platform = process.platform): Promise<string> {
-  const chosen = getChosenPaths();
   const isKnownPlace = (folder: string) => pathStartsWith(normalize(given), folder, true);
   // This check comes before any access to the file. As soon as a program opens a path such as "\\host\share", Windows
   // signs in to that host with the user's name.
-  if (platform === 'win32' && /^[/\\](?:[/\\]|\?\?)/.test(given) && ![homedir(), ...chosen].some(isKnownPlace))
+  if (
+    platform === 'win32' &&
+    /^[/\\](?:[/\\]|\?\?)/.test(given) &&
+    ![homedir(), ...getChosenPaths()].some(isKnownPlace)
+  )
     throw new Error(OUTSIDE);
   const expanded = paths.expandTilde(normalize(given));
   if (!isAbsolute(expanded)) throw new Error('Only absolute file paths are allowed');
@@ -47,10 +50,8 @@ export async function validateFilePath(given: string, platform = process.platfor
 
   // Compares the chosen folders as the user chose them, without following symbolic links. An agent could replace a
   // chosen folder by a link to another place, and so make that place readable.
-  const isChosen = chosen.some((folder) => pathStartsWith(path, folder, ignoresCase));
-  if (!isChosen && !(await isInside(homedir())) && !(await isInside(tmpdir()))) {
-    throw new Error(OUTSIDE);
-  }
+  const isChosen = () => getChosenPaths().some((folder) => pathStartsWith(path, folder, ignoresCase));
+  if (!(await isInside(homedir())) && !(await isInside(tmpdir())) && !isChosen()) throw new Error(OUTSIDE);
   const spelling = ignoresCase ? path.toLowerCase() : path;
   if (SENSITIVE.some((pattern) => pattern.test(spelling)) || (await isInside(SHELL_FOLDER))) {
     throw new Error('Access denied: cannot read sensitive files');

@@ -53,9 +53,9 @@ export function createApiTool(source: LoadedSource): Tool<ApiToolContext> {
     input: inputSchema,
     async run(context: ApiToolContext, input, signal, callId) {
       const access = await findAccess(source.workspaceRootPath, slug);
+      if (typeof access === 'string') return { text: NO_ACCESS[access](name), isError: true };
       const _intent = input._intent ?? (callId && context.findIntent?.(callId));
-      if (typeof access !== 'string') return callApi(slug, access, context, { ...input, _intent }, signal);
-      return { text: NO_ACCESS[access](name), isError: true };
+      return callApi(slug, access, context, { ...input, _intent }, signal);
     },
   });
 }
