@@ -51,7 +51,7 @@ export function shareDrafts(): void {
     store.set(draftAtomFamily(id), (draft) => ({ ...draft, ...change }));
     // The other window has stored this draft, but without the text that this window is still sending. Stores the draft
     // again with both texts, so that a crash does not lose either.
-    if (beingSent.has(id)) saveSoon(saveKeyOf(id), () => save(id));
+    if (beingSent.has(id)) saveWithDelay(id);
   });
 }
 
@@ -76,7 +76,7 @@ export function updateDraft(id: string, change: (draft: Draft) => Partial<Draft>
   if (isOfPopover(id)) return storage.set(storage.KEYS.unsentForm, draft.text, id);
   if (!getSessionMeta(id)) return;
   typedIn.add(id);
-  saveSoon(saveKeyOf(id), () => save(id));
+  saveWithDelay(id);
 }
 
 export function setDraftText(id: string, text: string): void {
@@ -102,7 +102,7 @@ export function forgetSentText(id: string, text: string): void {
   if (stopSending(id, text)) {
     // Saves with a delay, because the accepted message may not be on the disk yet. A crash could otherwise lose both
     // the message and the draft.
-    saveSoon(saveKeyOf(id), () => save(id));
+    saveWithDelay(id);
   } else if (!typedIn.has(id) && getDraft(id).trim() === text.trim()) {
     // Another window was sending this draft when this window loaded it. So the draft still contains the sent text,
     // which is removed here.
@@ -156,8 +156,12 @@ function stopSending(id: string, text: string): boolean {
   return true;
 }
 
-function saveAtOnce(id: string): void {
+function saveWithDelay(id: string): void {
   saveSoon(saveKeyOf(id), () => save(id));
+}
+
+function saveAtOnce(id: string): void {
+  saveWithDelay(id);
   void saveNow(saveKeyOf(id));
 }
 

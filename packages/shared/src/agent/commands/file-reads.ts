@@ -119,16 +119,14 @@ const ls: Reader = (args, listsNames) => {
 const git: Reader = (words, listsNames) => {
   const [subcommand = ''] = readArguments(words, ['-C']).operands;
   const rest = words.slice(words.indexOf(subcommand) + 1);
-  const { switches } = readArguments(rest);
+  const options = readArguments(rest);
   const isSearch = subcommand === 'grep';
   const files = isSearch ? searchedPlaces(readArguments(rest, SEARCH_SWITCHES.grep)) : words;
   const listsFiles = subcommand === 'ls-files' || subcommand === 'status';
-  const showsAll =
-    switches.some(({ name }) => /^--(?:no-in|no-ex|unt|oth)/.test(name)) ||
-    (subcommand === 'ls-files' && has({ switches }, /^-o/));
+  const showsAll = has(options, /^--(?:no-in|no-ex|unt|oth)/) || (subcommand === 'ls-files' && has(options, /^-o/));
   if (listsFiles && !listsNames) return nothing;
-  if (subcommand === 'diff') return { files, folders: showsAll ? words : [], leavesOut: () => false };
-  return { files, folders: showsAll ? ['.', ...words] : [], leavesOut: () => false };
+  const searched = subcommand === 'diff' ? words : ['.', ...words];
+  return { files, folders: showsAll ? searched : [], leavesOut: () => false };
 };
 
 const diff: Reader = (args) => {
@@ -184,7 +182,7 @@ const readers = new Map<string, Reader>([
   ['get-childitem', cmdlet],
 ]);
 
-function has({ switches }: Pick<Arguments, 'switches'>, names: RegExp): boolean {
+function has({ switches }: Arguments, names: RegExp): boolean {
   return switches.some(({ name }) => names.test(name));
 }
 

@@ -99,20 +99,14 @@ export class GuardedFiles {
     const found: string[] = [];
     const linked = new Set<string | null>();
     const waiting = this.#isExplore ? this.expand(path, folder).filter(isFolder) : [];
-    // The loop appends the folders that it finds to this list. So it checks the upper folders first, before the limit
-    // ends the search.
-    for (const [index, place] of waiting.entries()) {
-      if (index > MAX_PROJECT_FOLDERS) break;
-      for (const entry of list(place)) {
-        const inside = `${place}/${entry.name}`;
-        if (!entry.isDirectory() && hasKeysName(inside)) found.push(inside);
-        if (entry.isDirectory() && !FOREIGN_FOLDER.test(entry.name)) waiting.push(inside);
-        if (!followsLinks || !entry.isSymbolicLink()) continue;
-        if (!hasKeysName(inside) && leadsToProjectKeys(inside)) found.push(inside);
-        const target = followLinks(inside);
-        if (!linked.has(target) && isFolder(inside)) waiting.push(inside); // only once, because links can form a loop
-        linked.add(target);
-      }
+    for (const { entry, inside } of entriesOf(waiting, MAX_PROJECT_FOLDERS)) {
+      if (!entry.isDirectory() && hasKeysName(inside)) found.push(inside);
+      if (entry.isDirectory() && !FOREIGN_FOLDER.test(entry.name)) waiting.push(inside);
+      if (!followsLinks || !entry.isSymbolicLink()) continue;
+      if (!hasKeysName(inside) && leadsToProjectKeys(inside)) found.push(inside);
+      const target = followLinks(inside);
+      if (!linked.has(target) && isFolder(inside)) waiting.push(inside); // only once, because links can form a loop
+      linked.add(target);
     }
     return found;
   }
@@ -145,18 +139,12 @@ export class GuardedFiles {
    */
   isNamedIn(path: string, folder: string): boolean {
     const waiting = [toAbsolute(path, folder)];
-    // The loop appends the folders that it finds to this list. So it checks the upper folders first, before the limit
-    // ends the search.
-    for (const [index, place] of waiting.entries()) {
-      if (index > MAX_FOLDERS) break;
-      for (const entry of list(place)) {
-        const inside = `${place}/${entry.name}`;
-        if (entry.isDirectory()) waiting.push(inside);
-        else if (entry.isSymbolicLink() && this.#isLinkToGuarded(inside)) return true;
-        // `xargs` splits the name `a .env` at its space and reads the file `.env`. It also removes quotes from names.
-        else if (/[\s"'\\]/.test(inside) && namesForXargs(inside).some((name) => this.#isGuarded(name, folder)))
-          return true;
-      }
+    for (const { entry, inside } of entriesOf(waiting, MAX_FOLDERS)) {
+      if (entry.isDirectory()) waiting.push(inside);
+      else if (entry.isSymbolicLink() && this.#isLinkToGuarded(inside)) return true;
+      // `xargs` splits the name `a .env` at its space and reads the file `.env`. It also removes quotes from names.
+      else if (/[\s"'\\]/.test(inside) && namesForXargs(inside).some((name) => this.#isGuarded(name, folder)))
+        return true;
     }
     return false;
   }
@@ -201,6 +189,17 @@ export class GuardedFiles {
     const isAbove = (place: string) =>
       ABOVE_PROCESS.test(place) || this.#files.some((file) => pathStartsWith(file, place) && existsSync(file));
     return places.some(isAbove) ? 'folder' : null;
+  }
+}
+
+/**
+ * Lists the entries of the folders in `waiting`. The caller appends the folders that it finds to this list. So the
+ * upper folders come first, before the limit ends the search.
+ */
+function* entriesOf(waiting: readonly string[], maxFolders: number) {
+  for (const [index, place] of waiting.entries()) {
+    if (index > maxFolders) return;
+    for (const entry of list(place)) yield { entry, inside: `${place}/${entry.name}` };
   }
 }
 

@@ -26,7 +26,8 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
   const variables = assignedTexts(command);
   const expand = (texts: readonly string[]) => texts.flatMap((text) => possibleTexts(text, variables));
   const script = readScript(command, shell, isExplore ? Infinity : MAX_PARSED);
-  const { words, patterns, calls, inputs } = script;
+  const { words, patterns, inputs } = script;
+  const calls = script.commands.map((command) => command.map(({ text }) => text));
   // In `xargs -I% cat a/%`, the placeholder is `%`. It can become any name, because `xargs` replaces it by each name in
   // its input.
   const placeholder = calls.flatMap((call) =>
@@ -57,7 +58,7 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
   if (!isExplore) return null;
 
   const quoting = calls.find(([program = '']) => QUOTES_PROJECT.test(basename(program)));
-  if (quoting && [cwd, ...folders].some((folder) => files.isNamedIn('.', folder))) {
+  if (quoting && [...new Set([cwd, ...folders])].some((folder) => files.isNamedIn('.', folder))) {
     return { kind: 'keys', words: quoting.join(' ') };
   }
   const shown = findExploreRead(script, { files, folders, variables, shell, placeholder, listsFiles });

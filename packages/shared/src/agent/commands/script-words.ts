@@ -12,8 +12,6 @@ export interface Script {
   patterns: string[];
   /** The words of each command. */
   commands: ShellWord[][];
-  /** The same commands, with only the text of each word. */
-  calls: string[][];
   /** The files that commands read as their input, such as `a` in `sort < a`. */
   inputs: ShellWord[];
   /** The expansions of variables, such as `${NAME:-text}`. */
@@ -56,18 +54,15 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
     // The command is too long, or it is invalid in bash but may be valid in another shell. So it is only split at its
     // spaces and separators.
     const asWord = (text: string) => ({ text, isExact: false });
-    const calls = source.split(/[;|&\n]+/).map((line) => line.trim().split(/\s+/));
     return {
       words: [source],
       patterns: [],
-      commands: calls.map((call) => call.map(asWord)),
-      calls,
+      commands: source.split(/[;|&\n]+/).map((line) => line.trim().split(/\s+/).map(asWord)),
       inputs: [asWord(source)],
       expansions: source.match(/\$\{?(?:env:)?\w+/gi) ?? [],
     };
   }
-  const calls = commands.map((command) => command.map(({ text }) => text));
-  return { words, patterns, commands, calls, inputs, expansions };
+  return { words, patterns, commands, inputs, expansions };
 }
 
 /**

@@ -192,7 +192,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
   }
 }
 
-function tellCompaction(data: DataOf<'session.compaction_complete'>): AgentEvent {
+export function tellCompaction(data: DataOf<'session.compaction_complete'>): AgentEvent {
   const { success, error, preCompactionTokens: before, postCompactionTokens: after } = data;
   if (!success) return { type: 'error', message: `Context compaction failed: ${error || 'unknown error'}` };
   const counts = before && after ? ` (${before} → ${after} tokens)` : '';

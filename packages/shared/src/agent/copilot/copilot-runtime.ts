@@ -11,7 +11,7 @@ import { connectionLost, ExplainedError } from '../kept-runtime/failure.ts';
 import { mapServers } from '../kept-runtime/tool-servers.ts';
 import type { Conversation, ListedModel, Runtime, RuntimeMessage, RuntimePlace, Tell } from '../kept-runtime/types.ts';
 import { deferred } from '../kept-runtime/waiting.ts';
-import { CopilotEventAdapter } from './copilot-event-adapter.ts';
+import { CopilotEventAdapter, tellCompaction } from './copilot-event-adapter.ts';
 import { createGate, LOCKED, type CopilotGate } from './copilot-gate.ts';
 import { NOT_FOUND, mapSessionError, toListingFailure } from './errors.ts';
 import { whileAlive } from './while-alive.ts';
@@ -138,8 +138,7 @@ export class CopilotRuntime implements Runtime {
     try {
       const { success } = await this.#whileAlive(() => this.#requireSession().rpc.history.compact());
       if (!isTold && !success) throw new Error('Context compaction failed: unknown error');
-      if (!isTold)
-        tell({ type: 'info', message: 'Compacted context to fit within limits', statusType: 'compaction_complete' });
+      if (!isTold) tell(tellCompaction({ success }));
     } catch (error) {
       if (!isTold) throw error;
     } finally {

@@ -8,7 +8,7 @@ import { validateConfigWrite } from './config-write.ts';
 type Input = Record<string, unknown>;
 
 export interface ToolInputContext {
-  workspace: Pick<Workspace, 'id' | 'rootPath'>;
+  workspace: Pick<Workspace, 'rootPath'>;
   /** The skills that the agent may use. Empty or absent means all. */
   skillSlugs?: string[];
   /** The runtime's current folder. Relative paths start there. */

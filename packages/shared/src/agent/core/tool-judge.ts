@@ -19,7 +19,7 @@ interface JudgedAgent {
 }
 
 interface JudgedParts {
-  config: Pick<PromptBuilderConfig, 'workspace' | 'session' | 'agentConfig'>;
+  config: Pick<PromptBuilderConfig, 'workspace' | 'agentConfig'>;
   permissionManager: PermissionManager;
   sourceManager: SourceManager;
 }

@@ -10,6 +10,7 @@ import { BaseAgent } from '../base-agent.ts';
 import { filterMcpServersForMiniAgent } from '../core/mini-agent.ts';
 import { extractSkillContent } from '../core/skill-content.ts';
 import { parseMcpName, type ToolCall, type ToolHints } from '../gate/tool-call.ts';
+import { textIn } from '../interceptor/fields.ts';
 import { buildMessage } from './message.ts';
 import { RuntimeKeeper, type RuntimeSettings } from './runtime-keeper.ts';
 import { getShortAnswer } from './short-answer.ts';
@@ -60,7 +61,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
         this.handleLargeToolResult(text, this.sessionDir, {
           toolName,
           input,
-          intent: typeof input._intent === 'string' ? input._intent : undefined,
+          intent: textIn(input._intent),
           userRequest: this.#turn?.message,
         }),
       onSilentServer: (name) => this.leaveOutServer(name),

@@ -3,7 +3,7 @@ import { generateMessageId, type Message, type StoredMessage } from '@zorva-agen
 let lastTimestamp = 0;
 
 /** Returns the time for a new message. Each is later than the one before, even if the system clock is set back. */
-export function nextTimestamp(): number {
+function nextTimestamp(): number {
   lastTimestamp = Math.max(Date.now(), lastTimestamp + 1);
   return lastTimestamp;
 }

@@ -13,6 +13,7 @@ import { useFocusContext } from '@/context/focus.tsx';
 import { navigateToSession } from '@/context/navigation/router.ts';
 import { useFocusZone } from '@/hooks/keyboard/use-focus-zone.ts';
 import { itemElementId, useRovingTabIndex } from '@/hooks/keyboard/use-roving-tab-index.ts';
+import { inNextFrame } from '@/lib/in-next-frame.ts';
 import { hasOpenOverlay } from '@/lib/overlay-detection.ts';
 import { rendererPerf } from '@/lib/perf.ts';
 
@@ -57,11 +58,7 @@ export function useListSelection(rowIds: string[], isListed: SessionMatcher) {
   const isInList = !isSearchActive && selected !== null && rowIds.includes(selected);
   useEffect(() => {
     if (!isInList) return undefined;
-    // Waits for the next frame. Scrolling before the first paint would force the browser to calculate the layout twice.
-    const frame = requestAnimationFrame(() => {
-      document.getElementById(itemElementId(selected))?.scrollIntoView({ block: 'nearest' });
-    });
-    return () => cancelAnimationFrame(frame);
+    return inNextFrame(() => document.getElementById(itemElementId(selected))?.scrollIntoView({ block: 'nearest' }));
   }, [selected, isInList]);
 
   // Removes hidden sessions from the selection, because batch actions must not change what the user cannot see.

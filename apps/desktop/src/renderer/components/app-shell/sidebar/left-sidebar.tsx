@@ -6,6 +6,7 @@ import { reorderStatuses } from '@/atoms/workspace-data.ts';
 import { AnimatedCollapsibleContent } from '@/components/ui/collapsible.tsx';
 import { SortableList } from '@/components/ui/sortable-list.tsx';
 import { reportFailure } from '@/lib/failure.ts';
+import { inNextFrame } from '@/lib/in-next-frame.ts';
 import { DraggedRow, findRow, SidebarButton } from './sidebar-button.tsx';
 import { statusRowId } from './sidebar-ids.ts';
 import { SidebarContextMenu } from './sidebar-menu.tsx';
@@ -24,11 +25,10 @@ export function LeftSidebar() {
   // A shortcut or a link can open a view whose row is not visible, so this scrolls to the row.
   useEffect(() => {
     const showRow = () => findRow(store.get(currentRowIdAtom))?.scrollIntoView({ block: 'nearest' });
-    // Waits for the next frame. Scrolling before the first paint would force the browser to calculate the layout twice.
-    const frame = requestAnimationFrame(showRow);
+    const cancel = inNextFrame(showRow);
     const unsubscribe = store.sub(currentRowIdAtom, showRow);
     return () => {
-      cancelAnimationFrame(frame);
+      cancel();
       unsubscribe();
     };
   }, [isLoaded]);
