@@ -143,27 +143,36 @@ function BadgeMenu(props: {
   );
 }
 
+/** The narrowest visible part of a label that another one covers, in pixels. */
+const STRIP = 20;
+
 /**
  * Shows the labels in one line. They overlap if there is not enough space. Labels that the workspace no longer has are
  * not shown.
  */
 function LabelStack({ sessionId, entries }: { sessionId: string; entries: string[] }) {
   const labels = useAtomValue(labelsAtom);
-  const stackRef = useDynamicStack({ gap: 8, minVisible: 20, reservedStart: 24 });
+  const stackRef = useDynamicStack({ gap: 8, minVisible: STRIP, reservedStart: 24 });
+  // The width that the last label leaves for a strip of each other label. Without it, a long last label hides the others.
+  const strips = `${STRIP * (entries.length - 1)}px`;
   const [openIndex, setOpenIndex] = useState<number | null>(null);
   useWindowEvent('zorva:edit-label', (added) => {
     if (added.sessionId === sessionId) setOpenIndex(getSessionMeta(sessionId)?.labels?.indexOf(added.labelId) ?? null);
   });
 
   return (
-    <div ref={stackRef} className="chat-label-stack flex min-w-[96px] flex-1 justify-end overflow-x-clip empty:hidden">
+    <div
+      ref={stackRef}
+      className="chat-label-stack flex flex-1 justify-end overflow-x-clip empty:hidden"
+      style={{ minWidth: `calc(64px + ${strips})` }}
+    >
       {describeLabels(entries, labels, (next) => void setSessionLabels(sessionId, next)).map(
         ({ key, label, chip }, index) =>
           label && (
             <LabelChip
               key={key}
               label={label}
-              className="max-w-full"
+              style={{ maxWidth: `calc(100% - ${strips})` }}
               open={index === openIndex}
               onOpenChange={(isOpen) => setOpenIndex((open) => (isOpen ? index : open === index ? null : open))}
               {...chip}
