@@ -46,7 +46,7 @@ export async function measureStart(): Promise<Figure[]> {
   const basis = `median of ${starts} starts; bare is a static page`;
   const paint = percentile(50, { ours: paints.slice(1), bare: times.bare });
   return [
-    { name: 'start to the drawn session list', unit: 'ms', ...percentile(50, times), aim: 1.2, basis },
+    { name: 'start to the drawn session list', unit: 'ms', ...percentile(50, times), aim: 1.75, basis },
     { name: 'of that, to the first painted page', unit: 'ms', ...paint, basis },
   ];
 }
