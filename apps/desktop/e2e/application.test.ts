@@ -76,6 +76,8 @@ describe('a quit in the middle of an answer', () => {
     expect(await ended).toEqual([0, null]);
     expect(JSON.stringify(loadSession(workspace.rootPath, 'cart')?.messages.slice(-2))).toContain('Once upon');
     await expect.poll(() => findProcessesWith(`HOME=${sample.home}`)).toEqual([]);
+    // Nobody is notified of an answer that quitting has stopped.
+    expect(readFileSync(join(configDir(sample.home), 'logs/main.log'), 'utf8')).not.toMatch(/notif/i);
 
     await sample.restart();
     const pages = await sample.application.waitForPages(2);

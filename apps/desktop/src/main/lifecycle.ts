@@ -73,7 +73,10 @@ export class Lifecycle {
         ? windows.broadcastToAll(channel, ...args)
         : windows.sendToWorkspace(workspaceId, channel, ...args);
     const notifications = new Notifications(shell, windows);
-    const sessions = new SessionManager(send, power, (session) => void notifications.tellWithoutPage(session));
+    const sessions = new SessionManager(send, power, (session) => {
+      // Quitting stops the running answers. Nobody can open their sessions from a notification any more.
+      if (!this.#quitting) void notifications.tellWithoutPage(session);
+    });
     const quit = () => this.quit();
     const updates = new Updater({
       release: application.release,
