@@ -59,6 +59,18 @@ test('a session that is opened again shows what others have written since', asyn
   expect(workspace.events).toMatchObject([{ type: 'conversation_changed', sessionId: session.id }]);
 });
 
+test('windows follow what another instance has read or set', async () => {
+  const changes = { hasUnread: true, thinkingLevel: 'max', enabledSourceSlugs: ['github'] } as const;
+  writeElsewhere((stored) => Object.assign(stored, changes));
+  await ensureMessagesLoaded(session);
+  expect(session).toMatchObject(changes);
+  expect(workspace.events).toMatchObject([
+    { type: 'unread_changed', hasUnread: true },
+    { type: 'thinking_level_changed', thinkingLevel: 'max' },
+    { type: 'sources_changed', enabledSourceSlugs: ['github'] },
+  ]);
+});
+
 test('a message that another instance is about to send is not sent from here too', async () => {
   writeElsewhere(({ messages }) => {
     messages.push({ ...answer, type: 'user', timestamp: 3, isQueued: true, queuedBy: 'another' });

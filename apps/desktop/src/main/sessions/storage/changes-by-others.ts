@@ -102,6 +102,9 @@ const eventsOfFields: { [Field in keyof Fields]: (session: ManagedSession) => Ev
     llmConnection ? { type: 'connection_changed', connectionSlug: llmConnection } : undefined,
   workingDirectory: ({ workingDirectory }) =>
     workingDirectory ? { type: 'working_directory_changed', workingDirectory } : undefined,
+  hasUnread: ({ hasUnread = false }) => ({ type: 'unread_changed', hasUnread }),
+  thinkingLevel: ({ thinkingLevel }) => thinkingLevel && { type: 'thinking_level_changed', thinkingLevel },
+  enabledSourceSlugs: ({ enabledSourceSlugs = [] }) => ({ type: 'sources_changed', enabledSourceSlugs }),
   sharedUrl: ({ sharedUrl }) => (sharedUrl ? { type: 'session_shared', sharedUrl } : { type: 'session_unshared' }),
 };
 
