@@ -1,8 +1,13 @@
+import { writeFileSync } from 'node:fs';
 import type { ContentBadge } from '@zorva-agent/core';
+import { formatSessionFile, getSessionFilePath, getSessionPath } from '@zorva-agent/shared/sessions';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { ensureMessagesLoaded } from '../conversation/loading.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
+import { RunningTurn } from '../session/running-turn.ts';
 import { conversation, loadStored, TestAgent, TestWorkspace } from '../session/test-session.ts';
+import { keepChangesInSaves } from '../storage/changes-by-others.ts';
+import { changeStored } from '../storage/session-changes.ts';
 import { generateTitle, refreshTitle, sanitizeForTitle, titleFromMessage, titleNewSession } from './titles.ts';
 
 describe('the title from the first message', () => {
@@ -113,6 +118,22 @@ describe('the title from the agent', () => {
     expect(session.name).toBe('Mine');
     expect(workspace.events).toContainEqual(expect.objectContaining({ isRegenerating: false }));
     expect(workspace.events).not.toContainEqual(expect.objectContaining({ type: 'title_generated' }));
+  });
+
+  test('does not replace a name that another instance has given to the session during the turn', async () => {
+    keepChangesInSaves(workspace.registry);
+    await changeStored(session, {});
+    session.turn = new RunningTurn(session.id, { messageId: 'message-1', text: 'Fix the build' });
+    session.agent = answering(async () => {
+      const stored = loadStored(session);
+      if (!stored) throw new Error('There is no session');
+      const folder = getSessionPath(session.workspace.rootPath, session.id);
+      const content = formatSessionFile({ ...stored, name: 'From elsewhere' }, folder);
+      writeFileSync(getSessionFilePath(session.workspace.rootPath, session.id), content);
+      return 'Generated';
+    });
+    await generateTitle(session, 'Fix the build', noAgent);
+    expect([session.name, loadStored(session)?.name]).toEqual(['From elsewhere', 'From elsewhere']);
   });
 
   test('needs a message and an agent', async () => {

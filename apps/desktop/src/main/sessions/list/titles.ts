@@ -9,7 +9,7 @@ import type { RefreshTitleResult } from '../../../shared/session-commands.ts';
 import { ensureMessagesLoaded } from '../conversation/loading.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { getLastAnswer } from './read-state.ts';
-import { changeSession, showAsyncOperation } from '../storage/session-changes.ts';
+import { changeSession, changeStored, showAsyncOperation } from '../storage/session-changes.ts';
 
 const log = createLogger('session');
 
@@ -65,7 +65,7 @@ export async function generateTitle(
   if (session.isDeleted) return;
   try {
     const title = await askAgent(session, createHeadlessAgent, (agent) => agent.generateTitle(message));
-    if (title && session.name === name) await changeTitle(session, title);
+    if (title && (await isStillNamed(session, name))) await changeTitle(session, title);
   } catch (error) {
     // The error is not shown to the user. If the agent does not work at all, the turn reports that.
     log.error(`Failed to name session ${session.id}:`, error);
@@ -91,7 +91,7 @@ export async function refreshTitle(
         agent.regenerateTitle(userMessages.slice(-3), lastAnswer),
       );
       if (!title) throw new Error('Failed to generate title');
-      if (session.name !== name) {
+      if (!(await isStillNamed(session, name))) {
         session.tell({ type: 'title_regenerating', isRegenerating: false });
         return { success: true };
       }
@@ -120,6 +120,12 @@ async function askAgent(
   } finally {
     agent.dispose();
   }
+}
+
+/** Saves the session before the check, because a save also reads the name that another instance may have given it. */
+async function isStillNamed(session: ManagedSession, name: string | undefined): Promise<boolean> {
+  await changeStored(session, {});
+  return session.name === name;
 }
 
 async function changeTitle(session: ManagedSession, title: string): Promise<void> {
