@@ -18,6 +18,7 @@ import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { ConfigReactions } from './config-reactions.ts';
 import { createSession } from './list/creation.ts';
+import { setActiveViewingSession } from './list/read-state.ts';
 import { getSessions } from './conversation/loading.ts';
 import type { ManagedSession } from './session/managed-session.ts';
 import { persistSession } from './storage/persistence.ts';
@@ -68,6 +69,14 @@ test('an edit in the file of an idle session is taken over and sent to the windo
     { type: 'session_flagged', sessionId: session.id },
     { type: 'name_changed', name: 'Mine', sessionId: session.id },
   ]);
+});
+
+test('an answer that another instance has received is marked as read if the user is looking at it', async () => {
+  setActiveViewingSession(workspace.registry, session.id, 'w');
+  editHeader((header) => Object.assign(header, { hasUnread: true }));
+  await expect.poll(() => workspace.events.at(-1)).toMatchObject({ type: 'unread_changed', hasUnread: false });
+  setActiveViewingSession(workspace.registry, null, 'w');
+  expect(loadStored(session)?.hasUnread).toBe(false);
 });
 
 test('an edit in the file during a turn is ignored', async () => {

@@ -15,6 +15,7 @@ import { loadPageSources } from '../page-sources.ts';
 import type { AutomationOf } from './automation/automation.ts';
 import { takeOverChanges } from './storage/changes-by-others.ts';
 import { forgetDeletedSession } from './list/deletion.ts';
+import { isSessionBeingViewed, markSessionRead } from './list/read-state.ts';
 import { createStatusLookup, loadAddedSession, loadAddedWorkspace } from './conversation/loading.ts';
 import { isAheadOfFile } from './storage/persistence.ts';
 import type { SessionRegistry } from './session/session-registry.ts';
@@ -117,6 +118,8 @@ export class ConfigReactions {
         if (session?.workspace.rootPath !== rootPath || isAheadOfFile(session)) return;
         if (!header) return void forgetDeletedSession(this.#registry, session);
         takeOverChanges(session);
+        // Another instance marks its answer as unread, although the user may be reading the answer here.
+        if (session.hasUnread && isSessionBeingViewed(session)) void markSessionRead(session);
         automation()?.noticeChanges(session);
       },
     };
