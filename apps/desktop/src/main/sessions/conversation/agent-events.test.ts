@@ -112,6 +112,16 @@ describe('a tool call', () => {
     expect(sent).toMatchObject([{ toolUseId: 'read', result: 'text', parentToolUseId: 'task' }]);
   });
 
+  test('of a sub-agent stays in the background when the sub-agent ends', () => {
+    apply(
+      { ...read, input: {}, parentToolUseId: 'task' },
+      done,
+      { type: 'shell_backgrounded', toolUseId: 'read', shellId: 's' },
+      { ...done, toolName: 'Task', toolUseId: 'task' },
+    );
+    expect(session.messages[0]).toMatchObject({ toolStatus: 'backgrounded' });
+  });
+
   test.each([
     [200_000, 'x'.repeat(200_000)],
     [200_001, `${'x'.repeat(200_000)}\n\n[Truncated for storage: ${(200_001).toLocaleString()} chars total]`],

@@ -106,11 +106,11 @@ export function interruptTool(session: ManagedSession, { toolUseId, toolName }: 
   if (toolUseId) finishTool(session, { type: 'tool_result', toolUseId, toolName, result, isError: true });
 }
 
+/** Completes the calls of a sub-agent. A command that it has left in the background continues without it. */
 function finishChildren(session: ManagedSession, parentToolUseId: string): void {
   for (const message of session.messages) {
-    const { role, toolUseId, toolName = 'unknown', toolStatus, toolResult: result = '', turnId } = message;
-    const isChild = role === 'tool' && message.parentToolUseId === parentToolUseId;
-    if (!isChild || !toolUseId || toolStatus === 'completed' || toolStatus === 'error') continue;
+    const { toolUseId, toolName = 'unknown', toolStatus, toolResult: result = '', turnId } = message;
+    if (message.parentToolUseId !== parentToolUseId || !toolUseId || toolStatus !== 'executing') continue;
     Object.assign(message, { toolStatus: 'completed', toolResult: result });
     session.tell({ type: 'tool_result', toolUseId, toolName, result, turnId, parentToolUseId }, message);
   }
