@@ -36,19 +36,27 @@ export function extractOverlayData(activity: ActivityItem): OverlayData {
 function readResult(activity: ActivityItem): OverlayData {
   const { content: text = '', displayName, toolName, toolInput, fileResult, status } = activity;
   const call = readToolCall(activity);
+  const terminal = (command: string, description = ''): OverlayData => ({
+    type: 'terminal',
+    toolType: 'bash',
+    command,
+    description,
+    ...parseBashResult(text, status === 'error'),
+  });
   switch (call.kind) {
     case 'read': {
       const filePath = call.path ?? 'file';
       const file = { type: 'code', mode: 'read', filePath, command: call.command } as const;
       if (fileResult?.kind === 'picture') return { type: 'image', filePath };
       if (fileResult?.kind === 'lines') return { ...file, content: text, startLine: fileResult.startLine };
+      // The terminal shows no line numbers, which are unknown after a command such as `tail`.
+      if (call.command) return terminal(call.command);
       // Without a `fileResult`, as in messages from older versions and for PDFs, the line numbers are read from the text.
-      // After a shell command, numbers at the start of the lines belong to the file itself.
-      const result = call.command ? { content: text } : parseReadResult(text);
+      const result = parseReadResult(text);
       const { type } = classifyFile(call.path ?? '');
       // The result for an image or a PDF contains no text, unless the file was read line by line, such as an SVG
       // drawing.
-      const isText = call.command || result.startLine !== undefined || status === 'error';
+      const isText = result.startLine !== undefined || status === 'error';
       if (call.path && !isText && (type === 'image' || type === 'pdf')) return { type, filePath: call.path };
       return { ...file, ...result };
     }
@@ -57,16 +65,8 @@ function readResult(activity: ActivityItem): OverlayData {
       const isDocument = ['md', 'txt'].includes(getFileExtension(file.filePath));
       return isDocument ? { type: 'document', toolName: 'Write', ...file } : { type: 'code', mode: 'write', ...file };
     }
-    case 'command': {
-      const description = call.description || displayName || '';
-      return {
-        type: 'terminal',
-        toolType: 'bash',
-        command: call.command,
-        description,
-        ...parseBashResult(text, status === 'error'),
-      };
-    }
+    case 'command':
+      return terminal(call.command, call.description || displayName);
     case 'grep':
       return {
         type: 'terminal',

@@ -81,6 +81,11 @@ test.each<[string, ActivityItem, object]>([
     { type: 'code', filePath: 'a', content: '9\tx', startLine: 40 },
   ],
   [
+    'lines whose numbers are unknown',
+    call('Read', { file_path: 'a', _command: 'tail a' }, { content: 'x' }),
+    { type: 'terminal', command: 'tail a', output: 'x' },
+  ],
+  [
     'a picture without an extension',
     call('Read', { file_path: 'a' }, { content: '[image]', fileResult: { kind: 'picture' } }),
     { type: 'image', filePath: 'a' },

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentEvent } from '@zorva-agent/core';
 import * as z from 'zod';
-import { BaseEventAdapter, type ToolResult } from '../backend/events/base-event-adapter.ts';
+import { BaseEventAdapter, withExitCode, type ToolResult } from '../backend/events/base-event-adapter.ts';
 import { textOfBlocks } from '../backend/events/content-blocks.ts';
 import { parseReadCommand } from '../backend/events/read-command.ts';
 import { textOf, type ToolCall } from '../gate/tool-call.ts';
@@ -167,7 +167,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
         const isError = hasFailed || Boolean(item.exitCode);
         const isRead = this.toolCalls.get(toolUseId)?.toolName === 'Read';
         const silence = isError ? explainSilence(item) : isRead ? '' : 'Success';
-        const output = item.aggregatedOutput || streamed || silence;
+        const output = withExitCode(item.aggregatedOutput || streamed || '', item.exitCode) || silence;
         if (!isRead || isError) return finish(output, isError);
         const { result, fileResult } = this.describeLines(toolUseId, output);
         return finish(result, isError, fileResult);

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { SessionEvent } from '@github/copilot-sdk';
 import type { AgentEvent } from '@zorva-agent/core';
 import * as z from 'zod';
-import { BaseEventAdapter, type ToolResult } from '../backend/events/base-event-adapter.ts';
+import { BaseEventAdapter, withExitCode, type ToolResult } from '../backend/events/base-event-adapter.ts';
 import { textOfBlocks } from '../backend/events/content-blocks.ts';
 import { parseReadCommand } from '../backend/events/read-command.ts';
 import { textOf, type ToolCall } from '../gate/tool-call.ts';
@@ -171,7 +171,8 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     const text = error ? code + error.message.replace(REFUSAL_PREFIX, '') : soFar || this.#readText(toolCallId, result);
     const silence = exitCode ? `Exit code: ${exitCode}` : isError ? 'Tool execution failed' : 'Success';
     const files = isError ? {} : this.#describeFiles(toolCallId, text, result);
-    return this.createToolResult({ toolUseId: toolCallId, result: text || silence, ...files, isError });
+    const shown = withExitCode(text, exitCode) || silence;
+    return this.createToolResult({ toolUseId: toolCallId, result: shown, ...files, isError });
   }
 
   #readText(toolUseId: string, { content = '', contents, detailedContent }: Partial<Returned> = {}): string {

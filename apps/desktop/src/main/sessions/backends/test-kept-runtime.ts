@@ -1,8 +1,10 @@
+import { join } from 'node:path';
 import type { UpdateAgentOptions } from '@zorva-agent/core';
 import type { Step } from '@zorva-agent/fake-provider';
 import * as agents from '@zorva-agent/shared/agents';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { getSessionPath } from '@zorva-agent/shared/sessions';
+import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { inWords, SLUG, TestChat, type Stage } from './test-stage.ts';
 
@@ -32,6 +34,20 @@ export function testKeptRuntime(stage: Stage): void {
     expect(inWords(await chat.send('Go on'))).toEqual(['assistant: ok']);
     expect(chat.lastRequest()).toContain('echo river');
     expect(chat.lastRequest()).not.toContain('conversation_recovery');
+  });
+
+  test('a file that a command prints has its own line numbers, or none, and a failed command has its exit code', async () => {
+    const chat = await TestChat.start(stage, 'allow-all');
+    writeFile(join(chat.project, 'メモ.txt'), 'one\ntwo\nthree\n');
+    const fail = backend.command('cat gone.txt メモ.txt; exit 3');
+    const calls = ['cat メモ.txt', 'sed -n 2,3p メモ.txt', 'tail -n 2 メモ.txt'].map(backend.command);
+    const [whole, part, end, failed] = await chat.call(...calls, fail);
+    expect([whole, part, end].map((call) => call?.fileResult)).toEqual([
+      { kind: 'lines', startLine: 1 },
+      { kind: 'lines', startLine: 2 },
+      undefined,
+    ]);
+    expect(failed).toMatchObject({ isError: true, toolResult: expect.stringMatching(/^Exit code: 3\n[^]*two/) });
   });
 
   test('failures of the provider are reported in the same words for all runtimes', async () => {

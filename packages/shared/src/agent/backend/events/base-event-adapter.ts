@@ -13,6 +13,9 @@ const MAX_COMMAND_OUTPUT_CHARS = 100_000;
 /** Commands that print each line with its number. */
 const NUMBERING_COMMAND = /^(?:nl|cat -\w*n\w*) /;
 
+/** A command that prints a file from its first line to its end. */
+const WHOLE_FILE = /^cat [^|;&]+$/;
+
 /** The shared part of the runtimes' adapters. An adapter turns the messages of one runtime's turn into events. */
 export abstract class BaseEventAdapter {
   protected currentTurnId: string | undefined;
@@ -66,19 +69,27 @@ export abstract class BaseEventAdapter {
 
   /**
    * Describes the result of a "Read" whose text is an unchanged part of a file. `offset` in the call's input is the
-   * number of the first line.
+   * number of the first line. After some commands, such as `tail`, this number is unknown, and `fileResult` is absent.
    */
   protected describeLines(toolUseId: string, text: string): Pick<ToolResult, 'result' | 'fileResult'> {
-    const { offset, _command: command } = this.toolCalls.get(toolUseId)?.input ?? {};
-    const numbered = NUMBERING_COMMAND.test(textOf(command)) ? readNumberedLines(text) : undefined;
-    const startLine = numbered?.startLine ?? (typeof offset === 'number' ? offset : 1);
-    return { result: numbered?.content ?? text, fileResult: { kind: 'lines', startLine } };
+    const { offset, _command } = this.toolCalls.get(toolUseId)?.input ?? {};
+    const command = textOf(_command);
+    const numbered = NUMBERING_COMMAND.test(command) ? readNumberedLines(text) : undefined;
+    if (numbered) return { result: numbered.content, fileResult: { kind: 'lines', startLine: numbered.startLine } };
+    const startLine = typeof offset === 'number' ? offset : 1;
+    const isKnown = !command || offset !== undefined || WHOLE_FILE.test(command);
+    return { result: text, fileResult: isKnown ? { kind: 'lines', startLine } : undefined };
   }
 
   protected createToolResult(result: Omit<ToolResult, 'type' | 'turnId' | 'toolName' | 'input'>): ToolResult {
     const { toolName, input, parentToolUseId } = this.toolCalls.get(result.toolUseId) ?? {};
     return { type: 'tool_result', turnId: this.currentTurnId, toolName, input, parentToolUseId, ...result };
   }
+}
+
+/** Puts the exit code of a failed command before its output, where the Claude runtime puts it and the pages read it. */
+export function withExitCode(output: string, exitCode?: number | null): string {
+  return exitCode && output ? `Exit code: ${exitCode}\n${output}` : output;
 }
 
 function take<Value>(map: Map<string, Value>, key: string): Value | undefined {
