@@ -45,24 +45,28 @@ async function drag(edge: Locator, by: number): Promise<void> {
   await page.mouse.up();
 }
 
-test.each([2, 3, 4])('the smallest window shows a part of each of %d labels', async (count) => {
-  await show('allSessions/session/cart');
-  await page.setViewportSize({ width: 800, height: 600 });
-  const setLabels = (labels: string[]) =>
-    page.evaluate((ids) => window.appBridge.sessionCommand('cart', { type: 'setLabels', labels: ids }), labels);
-  const before = (await storedSession(page, 'cart'))?.labels ?? [];
-  await setLabels(['priority', 'development', 'automation', 'research'].slice(0, count));
-  const visibleWidths = () =>
-    page.locator('.chat-label-stack').evaluate((stack) => {
-      const left = (element?: Element) => element?.getBoundingClientRect().left;
-      const { right } = stack.getBoundingClientRect();
-      const starts = [...stack.children].map((label) => Math.max(left(label) ?? 0, left(stack) ?? 0));
-      return starts.map((start, index) => Math.round((starts[index + 1] ?? right) - start));
-    });
-  await expect.poll(async () => (await visibleWidths()).filter((width) => width >= 20).length).toBe(count);
-  await setLabels(before);
-  await page.setViewportSize({ width: 1400, height: 900 });
-});
+test.each([2, 3, 4])(
+  'the smallest window shows a part of each of %d labels, and the name of the last one',
+  async (count) => {
+    await show('allSessions/session/cart');
+    await page.setViewportSize({ width: 800, height: 600 });
+    const setLabels = (labels: string[]) =>
+      page.evaluate((ids) => window.appBridge.sessionCommand('cart', { type: 'setLabels', labels: ids }), labels);
+    const before = (await storedSession(page, 'cart'))?.labels ?? [];
+    await setLabels(['priority', 'development', 'automation', 'research'].slice(0, count));
+    const visibleWidths = () =>
+      page.locator('.chat-label-stack').evaluate((stack) => {
+        const left = (element?: Element) => element?.getBoundingClientRect().left;
+        const { right } = stack.getBoundingClientRect();
+        const starts = [...stack.children].map((label) => Math.max(left(label) ?? 0, left(stack) ?? 0));
+        return starts.map((start, index) => Math.round((starts[index + 1] ?? right) - start));
+      });
+    await expect.poll(async () => (await visibleWidths()).filter((width) => width >= 20).length).toBe(count);
+    expect((await visibleWidths()).at(-1)).toBeGreaterThan(90); // enough for the last label's name
+    await setLabels(before);
+    await page.setViewportSize({ width: 1400, height: 900 });
+  },
+);
 
 test('a text delta, a key in the composer and a move of an edge render no row of the sidebar or the list again', async () => {
   await show('allSessions/session/notice');

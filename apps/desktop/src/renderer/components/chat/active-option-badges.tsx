@@ -145,6 +145,8 @@ function BadgeMenu(props: {
 
 /** The narrowest visible part of a label that another one covers, in pixels. */
 const STRIP = 20;
+/** The width that the last label keeps at least, in pixels, so that its name can be read. */
+const LAST_WIDTH = 96;
 
 /**
  * Shows the labels in one line. They overlap if there is not enough space. Labels that the workspace no longer has are
@@ -153,26 +155,27 @@ const STRIP = 20;
 function LabelStack({ sessionId, entries }: { sessionId: string; entries: string[] }) {
   const labels = useAtomValue(labelsAtom);
   const stackRef = useDynamicStack({ gap: 8, minVisible: STRIP, reservedStart: 24 });
-  // The width that the last label leaves for a strip of each other label. Without it, a long last label hides the others.
-  const strips = `${STRIP * (entries.length - 1)}px`;
   const [openIndex, setOpenIndex] = useState<number | null>(null);
   useWindowEvent('zorva:edit-label', (added) => {
     if (added.sessionId === sessionId) setOpenIndex(getSessionMeta(sessionId)?.labels?.indexOf(added.labelId) ?? null);
   });
+  const described = describeLabels(entries, labels, (next) => void setSessionLabels(sessionId, next));
+  // The width that the last label leaves for a strip of each other label. Without it, a long last label hides the others.
+  const strips = STRIP * (described.filter(({ label }) => label).length - 1);
 
   return (
     <div
       ref={stackRef}
       className="chat-label-stack flex flex-1 justify-end overflow-x-clip empty:hidden"
-      style={{ minWidth: `calc(64px + ${strips})` }}
+      style={{ minWidth: `min(100%, ${LAST_WIDTH + strips}px)` }}
     >
-      {describeLabels(entries, labels, (next) => void setSessionLabels(sessionId, next)).map(
+      {described.map(
         ({ key, label, chip }, index) =>
           label && (
             <LabelChip
               key={key}
               label={label}
-              style={{ maxWidth: `calc(100% - ${strips})` }}
+              style={{ maxWidth: `max(${LAST_WIDTH}px, 100% - ${strips}px)` }}
               open={index === openIndex}
               onOpenChange={(isOpen) => setOpenIndex((open) => (isOpen ? index : open === index ? null : open))}
               {...chip}
