@@ -103,6 +103,22 @@ test('a held key changes the mode once, and a held key or a double click creates
   expect(await sessionCount()).toBe(before + 2);
 });
 
+test('after a menu of the toolbar or a cancelled dialog, the composer has the focus', async () => {
+  const toolbar = page.locator('form[data-draft-id]');
+  const hasFocus = () => composer(page).and(page.locator(':focus')).waitFor();
+  for (const name of [/モデル/, 'Choose Sources', 'shop']) {
+    await toolbar.getByRole('button', { name }).click();
+    await page.locator('[data-slot=popover-content], [role=menu]').waitFor();
+    await press('Escape');
+    await hasFocus();
+  }
+  const opened = page.waitForEvent('filechooser');
+  await toolbar.getByRole('button', { name: 'Attach Files' }).click();
+  await opened;
+  await page.evaluate(() => document.querySelector('input[type=file]')?.dispatchEvent(new Event('cancel')));
+  await hasFocus();
+});
+
 test('a request to close the window closes only the question in it', async () => {
   const answer = page.evaluate(() => window.appBridge.showDeleteSessionConfirmation('Plan'));
   await page.getByRole('alertdialog').waitFor();

@@ -86,7 +86,8 @@ test('in my project folder, Explore changes nothing until I accept its plan', as
   await expect.poll(() => field('フォルダーのパス').inputValue()).toBe(home);
   await user.fill(field('フォルダーのパス'), project);
   await user.use(button('選択'));
-  await user.expectAt(button('shop'));
+  await button('shop').waitFor();
+  await user.expectAt(composer(page));
 
   const sessionId = await page.locator('[data-draft-id]').getAttribute('data-draft-id');
   const planPath = join(workspace, 'sessions', String(sessionId), 'plans', 'plan.md');

@@ -24,9 +24,11 @@ export function openDialog<Answer>(build: (answer: (value: Answer) => void) => D
   return new Promise((resolve) => {
     const frame = element('dialog');
     const host = document.createElement('shell-dialog');
+    const restoreCaret = rememberCaret();
     const dialog = build((value) => {
       if (!frame.open) return;
       frame.close(); // returns the focus to the element that had it before
+      restoreCaret();
       host.remove();
       openDialogs.splice(openDialogs.indexOf(dialog), 1);
       resolve(value);
@@ -60,6 +62,21 @@ export function openDialog<Answer>(build: (answer: (value: Answer) => void) => D
     frame.showModal();
     dialog.start?.focus();
   });
+}
+
+/**
+ * Returns a function that puts the caret back into the page's editable element. A text field in a dialog takes the caret
+ * away, and the browser only returns the focus. Without the caret, the element would not receive what the person types.
+ */
+function rememberCaret(): () => void {
+  const selection = getSelection();
+  const range = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
+  return () => {
+    const focused = document.activeElement;
+    if (!range || !(focused instanceof HTMLElement && focused.isContentEditable)) return;
+    selection?.removeAllRanges();
+    selection?.addRange(range);
+  };
 }
 
 /**

@@ -37,12 +37,12 @@ export function addFiles(draftId: string, files: readonly File[], { arePasted = 
   );
 }
 
-/** Lets the user choose files in the system's dialog. `onPicked` runs before the files are read. */
-export async function pickFiles(draftId: string, onPicked: () => void): Promise<void> {
+/** Lets the user choose files in the system's dialog. `onClosed` runs before the files are read. */
+export async function pickFiles(draftId: string, onClosed: () => void): Promise<void> {
   const refusal = `${LIMIT} を超えているか、ホームフォルダの外にあるか、読み取りが許可されていないファイルです。`;
   try {
     const paths = await window.appBridge.openFileDialog();
-    if (paths.length > 0) onPicked();
+    onClosed();
     const read = async (path: string) => (await window.appBridge.readFileAttachment(path)) ?? refusal;
     await add(
       draftId,

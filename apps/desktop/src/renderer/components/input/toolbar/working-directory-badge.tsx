@@ -1,7 +1,8 @@
 import { Check, House } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover.tsx';
 import { reportFailure } from '@/lib/failure.ts';
+import { raiseWindowEvent, returnToComposer } from '@/lib/window-events.ts';
 import { FilteredList, type ListRow } from '../filtered-list.tsx';
 import { FolderRow } from '../folder-row.tsx';
 import { getFolderName, formatPathForDisplay, sortByName } from '../folders.ts';
@@ -22,15 +23,14 @@ const FEW_FOLDERS = 5;
 export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
   const { workingDirectory, sessionFolderPath, isEmptySession, onWorkingDirectoryChange } = props;
   const [isOpen, setIsOpen] = useState(false);
-  const badge = useRef<HTMLButtonElement>(null);
   const { recentFolders, homeDir, onSelectFolder } = useRecentFolders(onWorkingDirectoryChange);
   const folder = workingDirectory === sessionFolderPath ? undefined : workingDirectory;
   const others = sortByName(recentFolders.filter((path) => path !== workingDirectory));
 
   async function browse() {
-    // Moves the focus to this button, because the dialog will return the focus to the element that had it before. The
+    // Moves the focus to the composer, because the dialog will return the focus to the element that had it before. The
     // row of the list that has the focus now will be gone by then.
-    badge.current?.focus();
+    raiseWindowEvent('zorva:focus-input', undefined);
     try {
       const path = await window.appBridge.openFolderDialog();
       if (path) onSelectFolder(path);
@@ -65,7 +65,7 @@ export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
 
   return (
     <Popover open={isOpen} onOpenChange={setIsOpen}>
-      <PopoverTrigger asChild ref={badge}>
+      <PopoverTrigger asChild>
         <FreeFormInputContextBadge
           icon={<House />}
           label={folder ? getFolderName(folder) : 'Work in Folder'}
@@ -82,6 +82,7 @@ export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
         align="start"
         sideOffset={8}
         className="w-auto max-w-[400px] min-w-[200px] p-0"
+        onCloseAutoFocus={returnToComposer}
       >
         <FilteredList
           label="作業ディレクトリ"
