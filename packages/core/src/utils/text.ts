@@ -3,6 +3,14 @@ export function capitalize(text: string): string {
 }
 
 /**
+ * Returns the form in which a searched text and the texts to search are compared. It ignores upper case, and the ways in
+ * which a letter can be stored: in names of files, macOS stores "が" as two characters.
+ */
+export function toSearchForm(text: string): string {
+  return text.normalize('NFKC').toLowerCase();
+}
+
+/**
  * Removes the line numbers from a text such as "1\tfirst\n2\tsecond". Returns undefined if a line has no number, or if
  * the numbers are not consecutive.
  */

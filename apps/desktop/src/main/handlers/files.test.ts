@@ -106,6 +106,9 @@ test('the file search skips what is built or hidden, and ends at 50 hits or when
   expect(found.map(({ relativePath }) => relativePath)).toEqual(['src/Cart', 'src/Cart/a.ts', 'cart.md']);
   expect(await searchFiles(inHome('nowhere'), '')).toEqual([]);
 
+  writeFile(inHome('shop/データ.csv'.normalize('NFD'))); // as macOS stores it
+  expect(await searchFiles(inHome('shop'), 'データ', 50_000)).toHaveLength(1);
+
   for (let number = 0; number < 2000; number++) mkdirSync(inHome(`many/${number}`), { recursive: true });
   writeFile(inHome('many/1/2/3/needle'));
   expect(await searchFiles(inHome('many'), '', 50_000)).toHaveLength(50);

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { toSearchForm } from '@zorva-agent/core/utils';
 import type { FileSearchResult } from '../../shared/records.ts';
 
 const MAX_RESULTS = 50;
@@ -22,7 +23,7 @@ const SKIP_DIRS = new Set(['node_modules', 'dist', 'build', '__pycache__', 'vend
  * time is up, returns what it has found so far.
  */
 export async function searchFiles(base: string, query: string, timeLimit = TIME_LIMIT_MS): Promise<FileSearchResult[]> {
-  const wanted = query.toLowerCase();
+  const wanted = toSearchForm(query);
   const results: FileSearchResult[] = [];
   const folders = [''];
   const timeUp = sleep(timeLimit, null, { ref: false });
@@ -34,7 +35,7 @@ export async function searchFiles(base: string, query: string, timeLimit = TIME_
     if (!listings) break;
     for (const entry of listings.flat()) {
       if (entry.type === 'directory') folders.push(`${entry.relativePath}/`);
-      if (entry.relativePath.toLowerCase().includes(wanted)) results.push(entry);
+      if (toSearchForm(entry.relativePath).includes(wanted)) results.push(entry);
     }
   }
   return results

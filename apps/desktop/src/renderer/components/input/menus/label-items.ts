@@ -1,4 +1,5 @@
 import type { LabelConfig } from '@zorva-agent/core';
+import { toSearchForm } from '@zorva-agent/core/utils';
 import { bestScore, rank } from './scoring.ts';
 
 export interface LabelMenuItem {
@@ -41,9 +42,8 @@ export function filterSessionStatuses<Status extends { id: string; label: string
 }
 
 function segmentsOf(filter: string): string[] {
-  return filter
-    .toLowerCase()
-    .split(/[/／]/)
+  return toSearchForm(filter)
+    .split('/')
     .map((segment) => segment.trim())
     .filter(Boolean);
 }

@@ -1,3 +1,4 @@
+import { toSearchForm } from '@zorva-agent/core/utils';
 import type { MentionItemType } from '@zorva-agent/shared/mentions';
 import { skillMention } from '@/lib/mentions.ts';
 import type { FileSearchResult, LoadedSkill, LoadedSource } from '../../../../shared/types.ts';
@@ -24,7 +25,7 @@ export interface Mentionables {
 }
 
 /** The characters that may come before an "@". After a letter, the "@" belongs to an e-mail address. */
-const BEFORE_SIGN = String.raw`[\s\p{Ps}"'、。]`;
+const BEFORE_SIGN = String.raw`[\s\p{Ps}"'、。：]`;
 
 /** Matches the last "@" of the line and everything after it, because names of files may contain spaces. */
 export const MENTION_TRIGGER = new RegExp(
@@ -39,9 +40,9 @@ export function findMentionItems(
 ): MentionItem[] {
   const named = [...skills.map((skill) => skillItem(skill, workspaceSlug)), ...sources.map(sourceItem)];
   if (!query) return named;
-  const lower = query.toLowerCase();
+  const searched = toSearchForm(query);
   const scoreOf = ({ label, id, description }: MentionItem) => {
-    const score = bestScore([label, id], lower);
+    const score = bestScore([label, id], searched);
     if (isWord(query)) return containsQuery(query, label, id, description) ? score : null;
     // A query of several words may be an ordinary sentence. So it only matches names that begin with it.
     return score === BEST_SCORE && !/\s$/.test(query) ? score : null;

@@ -14,7 +14,8 @@ const skills = [
   skill('c', 'Code review', '', 'global'),
   skill('d', 'Release'),
 ];
-const files = ['docs/README.md', '仕事/会議 メモ (1).md'].map(
+const MAC_NAME = 'データ.csv'.normalize('NFD');
+const files = ['docs/README.md', '仕事/会議 メモ (1).md', MAC_NAME].map(
   (path) => ({ name: path.replace(/.*\//, ''), path: `/p/${path}`, type: 'file', relativePath: path }) as const,
 );
 const ignore = () => {};
@@ -80,6 +81,8 @@ test.each([
   ['＠会', ['[file:仕事/会議 メモ (1).md]']],
   ['「@会', ['[file:仕事/会議 メモ (1).md]']],
   ['これは、＠会', ['[file:仕事/会議 メモ (1).md]']],
+  ['資料：＠会', ['[file:仕事/会議 メモ (1).md]']],
+  ['@データ', [`[file:${MAC_NAME}]`]],
   ['@a and @会議 メモ (', ['[file:仕事/会議 メモ (1).md]']],
   ['@re', ['[file:docs/README.md]', '[skill:my-ws:d]', '[skill:.agents:c]', '[skill:my-ws:a]', '[skill:my-ws:b]']],
 ])('%j offers %j', (text, keys) => expect(rowsFor(text)).toEqual(keys));

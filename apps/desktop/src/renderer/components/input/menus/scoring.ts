@@ -1,15 +1,17 @@
+import { toSearchForm } from '@zorva-agent/core/utils';
+
 /** The score of a text that begins with the searched text. */
 export const BEST_SCORE = 3;
 
 /**
  * Returns the best score for a match at the start of the text, 2 at the start of a later word, 1 elsewhere, and 0
- * without a match. `segment` must be in lower case.
+ * without a match. `segment` must be in search form.
  */
 function segmentScore(text: string, segment: string): number {
-  const lower = text.toLowerCase();
-  if (lower.startsWith(segment)) return BEST_SCORE;
-  if ([...lower.matchAll(/[\s_-]/g)].some(({ index }) => lower.startsWith(segment, index + 1))) return 2;
-  return lower.includes(segment) ? 1 : 0;
+  const searched = toSearchForm(text);
+  if (searched.startsWith(segment)) return BEST_SCORE;
+  if ([...searched.matchAll(/[\s_-]/g)].some(({ index }) => searched.startsWith(segment, index + 1))) return 2;
+  return searched.includes(segment) ? 1 : 0;
 }
 
 export function bestScore(texts: readonly string[], segment: string): number {
@@ -32,5 +34,5 @@ export function rank<Item extends { label: string }>(
 
 /** Whether one of the texts contains the query, in any letter case. */
 export function containsQuery(query: string, ...texts: (string | undefined)[]): boolean {
-  return texts.some((text) => text?.toLowerCase().includes(query.toLowerCase()));
+  return texts.some((text) => text !== undefined && toSearchForm(text).includes(toSearchForm(query)));
 }

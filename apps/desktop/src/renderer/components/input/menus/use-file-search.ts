@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { toSearchForm } from '@zorva-agent/core/utils';
 import type { FileSearchResult } from '../../../../shared/types.ts';
 
 interface Answer {
@@ -50,5 +51,5 @@ export function useFileSearch(basePath: string | undefined) {
 
 function covers(answer: Answer, query: string): boolean {
   const isComplete = answer.files.length < SEARCH_LIMIT;
-  return isComplete ? query.toLowerCase().startsWith(answer.query.toLowerCase()) : query === answer.query;
+  return isComplete ? toSearchForm(query).startsWith(toSearchForm(answer.query)) : query === answer.query;
 }
