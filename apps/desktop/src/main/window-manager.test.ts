@@ -37,6 +37,14 @@ test('a window that is closing is not brought forward, and a new one takes its p
   expect(windows.focusOrCreateWindow()).toBe(closing);
 });
 
+test('a window whose page has not loaded loads it when the user looks for the window', async () => {
+  const { page } = windows.createWindow({ workspaceId: second.id });
+  await waitForPage(page.id);
+  page.depart(); // as after repeated failures
+  windows.focusOrCreateWindow();
+  await expect.poll(() => application.newPages.filter((id) => id === page.id)).toHaveLength(2);
+});
+
 test('the window that was closed last is opened again as it was, and is saved for the next start', async () => {
   saveWindowState({ windows: [{ type: 'main', workspaceId: first.id, bounds: { ...bounds, x: 0 } }] });
   const closed = windows.createWindow({ workspaceId: second.id, bounds });

@@ -114,6 +114,7 @@ export class WindowManager {
     const existing =
       workspaceId === undefined ? atHand : staying.find((managed) => managed.workspaceId === workspaceId);
     if (existing && !newWindow) {
+      loadIfMissing(existing);
       existing.window.focus();
       return existing.window;
     }
@@ -288,10 +289,13 @@ function reloadAfterFailures(managed: ManagedWindow): void {
     log.warn('Failed to load renderer:', reason);
     if (retries === LOAD_RETRIES) return;
     log.info(`Loading the page again, attempt ${++retries} of ${LOAD_RETRIES}`);
-    const { workspaceId, isFocusedMode: focused } = managed;
-    const query = queryOf({ workspaceId, focused, restoreUrl: window.page.url });
-    setTimeout(() => window.page.load(PAGE, query), LOAD_RETRY_MS);
+    setTimeout(() => loadIfMissing(managed), LOAD_RETRY_MS);
   });
+}
+
+/** Loads the page again if the window has none, because the page has crashed or did not load. */
+function loadIfMissing({ window: { page }, workspaceId, isFocusedMode: focused }: ManagedWindow): void {
+  if (!page.isReachable) page.load(PAGE, queryOf({ workspaceId, focused, restoreUrl: page.url }));
 }
 
 /** Opens a web or mail address in the user's browser or mail program. Refuses other addresses. */
