@@ -28,8 +28,7 @@ export function handleSettings(bridge: Bridge, { windows, notifications, power }
     const [get, set] = config.setting(key);
     const store = taking([config.settingSchemas[key]], (_, value) => {
       set(value);
-      // Informs the windows immediately. The watcher of the configuration file reports the change too, but later, and
-      // only if a window shows a workspace.
+      // Informs the windows immediately, because the watcher of the configuration file reports the change later.
       windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
       return effects[key]?.(value);
     });
