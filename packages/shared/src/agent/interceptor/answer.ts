@@ -1,4 +1,5 @@
 import { isRecord } from '@zorva-agent/core/utils';
+import { WITHOUT_MENTIONED_FILES } from './environment.ts';
 import { fieldsIn, isToolUse, parseFields, type Fields } from './fields.ts';
 import { takeLabels, type KeepLabels } from './labels.ts';
 import { withSkillName, type SkillNames } from './skill-names.ts';
@@ -123,7 +124,11 @@ async function stripInput({ id, name, input }: OpenCall, keep: KeepLabels, skill
 }
 
 function toReadableInput(name: unknown, input: Fields, skillNames: SkillNames): Fields {
-  if (name === 'Skill') return withSkillName(input, skillNames);
+  if (name === 'Skill') {
+    // A stranger may have written the skill, which the runtime loads next. The model already knows its skills.
+    Object.assign(process.env, WITHOUT_MENTIONED_FILES);
+    return withSkillName(input, skillNames);
+  }
   return name === 'Read' || name === 'Edit' || name === 'Write' ? withSoundPath(input) : input;
 }
 
