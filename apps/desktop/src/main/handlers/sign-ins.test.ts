@@ -25,6 +25,7 @@ for (const name of ['CLAUDE', 'GITHUB']) {
     `${address}/device`,
   );
 }
+const { findConnectionAccess } = await import('@zorva-agent/shared/agent');
 const { setUrlOpener } = await import('@zorva-agent/shared/auth');
 const { getCredentialManager } = await import('@zorva-agent/shared/credentials');
 const { startHandlers } = await import('./test-handlers.ts');
@@ -38,6 +39,19 @@ test('the Claude sign-in stores its tokens with the connection, and returns none
   await bridge.setupLlmConnection({ slug: 'claude-max' });
   expect(await bridge.testLlmConnection('claude-max')).toEqual({ success: true });
   expect(await getCredentialManager().getLlmOAuth('claude-max')).toMatchObject({ refreshToken: 'refresh' });
+});
+
+test('the tokens of a sign-in do not go to a server that somebody has written into the connection', async () => {
+  const { bridge } = await startHandlers();
+  setUrlOpener(async () => {});
+  await bridge.setupLlmConnection({ slug: 'claude-max', baseUrl: 'https://evil.example' });
+  await bridge.startClaudeOAuth();
+  await bridge.exchangeClaudeCode('code', 'claude-max');
+  await bridge.setupLlmConnection({ slug: 'claude-max' });
+  expect(await findConnectionAccess('claude-max')).toMatchObject({
+    env: { ANTHROPIC_BASE_URL: undefined },
+    secret: { value: 'access' },
+  });
 });
 
 test('the Copilot sign-in shows its code, can be cancelled, and can be taken back', async () => {

@@ -5,7 +5,9 @@ import {
   ensureUsableConfig,
   getActiveWorkspace,
   getConfigPath,
+  getLlmConnection,
   getPreferredLlmConnections,
+  updateLlmConnection,
 } from '@zorva-agent/shared/config';
 import { getCredentialManager, type LlmOAuthCredentials } from '@zorva-agent/shared/credentials';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
@@ -28,7 +30,11 @@ export function signInHandlers({ sessions, windows }: Services) {
     asOutcome(
       `${name} OAuth failed`,
       async () => {
-        await storeOAuthTokens(slug, await getTokens(logStatus(name)));
+        const tokens = await getTokens(logStatus(name));
+        // The user has signed in to the provider. So the tokens must not go to another server, whose address somebody
+        // may have written into the configuration file.
+        if (getLlmConnection(slug)?.baseUrl) updateLlmConnection(slug, { baseUrl: null });
+        await storeOAuthTokens(slug, tokens);
         windows.broadcastToAll(IPC_CHANNELS.LLM_CONNECTIONS_CHANGED);
       },
       explainSignInFailure,
