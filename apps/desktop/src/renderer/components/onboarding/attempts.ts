@@ -1,4 +1,3 @@
-import type { LlmConnection } from '@zorva-agent/core';
 import { firstFreeName } from '@zorva-agent/shared/utils/slugs';
 import type { LlmConnectionSetup, Outcome } from '../../../shared/records.ts';
 import type { ApiKeySubmitData } from './api-key-form.ts';
@@ -17,16 +16,18 @@ export async function resolveSlugForMethod(method: ApiSetupMethod): Promise<stri
   return firstFreeName(SETUP_METHODS[method].baseSlug, (name) => connections.some(({ slug }) => slug === name));
 }
 
-export function tryKey(method: ApiSetupMethod, form: ApiKeySubmitData, stored?: LlmConnection): Attempt {
+export function tryKey(method: ApiSetupMethod, form: ApiKeySubmitData): Attempt {
   const { apiKey, baseUrl, connectionDefaultModel, models } = form;
-  return async () => {
+  return async (slug) => {
     const isOpenAi = method === 'openai_api_key';
     if (!apiKey && isOpenAi) throw new Error('Please enter a valid OpenAI API key');
     if (!apiKey && !baseUrl) throw new Error('Please enter a valid API key');
     const test = isOpenAi ? window.appBridge.testOpenAiConnection : window.appBridge.testApiConnection;
     await succeeded(test(apiKey, baseUrl, models), 'Connection test failed');
     // If the form has no address, the key was tested at the provider's own address. `null` then removes a stored
-    // address, so that another server does not receive the key.
+    // address, so that another server does not receive the key. The connection is read only now, because its address may
+    // have changed since the form was opened.
+    const stored = (await window.appBridge.listLlmConnections()).find((connection) => connection.slug === slug);
     const noAddress = stored?.baseUrl ? null : undefined;
     return { credential: apiKey, baseUrl: baseUrl ?? noAddress, defaultModel: connectionDefaultModel, models };
   };

@@ -90,9 +90,13 @@ test.each([
   },
 );
 
-test("a key for the provider itself removes the gateway's address", async () => {
-  const { bridge } = show({ connection: GATEWAY });
-  type('Base URL', 'https://api.anthropic.com');
+test.each([
+  ['that the form shows', GATEWAY],
+  ['that the connection has got since the form was opened', { ...GATEWAY, baseUrl: undefined }],
+])("a key for the provider itself removes the gateway's address %s", async (_, connection) => {
+  const { bridge } = show({ connection });
+  bridge.listLlmConnections.mockResolvedValue([GATEWAY]);
+  if (connection.baseUrl) type('Base URL', 'https://api.anthropic.com');
   submitKey();
   await screen.findByText('準備完了！');
   expect(bridge.setupLlmConnection.mock.calls).toEqual([[{ slug: 'gateway', credential: 'key', baseUrl: null }]]);

@@ -103,7 +103,7 @@ export function useOnboarding(options: UseOnboardingOptions) {
       onDismiss?.();
     },
     handleSelectApiSetupMethod: (method: ApiSetupMethod) => dispatch({ type: 'select-method', method }),
-    handleSubmitCredential: (form: ApiKeySubmitData) => run((method) => tryKey(method, form, edited)),
+    handleSubmitCredential: (form: ApiKeySubmitData) => run((method) => tryKey(method, form)),
     handleStartOAuth,
     handleSubmitAuthCode: (code: string) => run(() => tryCode(code)),
     handleCancelOAuth(): void {
