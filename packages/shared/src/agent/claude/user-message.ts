@@ -3,7 +3,17 @@ import type { SentAttachment } from '../backend/types.ts';
 
 type Block = Exclude<SDKUserMessage['message']['content'], string>[number];
 
-/** Builds the message for the model. The context comes before the user's text. */
+/** Matches the name of a file after an "@", as the runtime finds it. */
+const FILE_MENTION = /(?:^|[\s。、？！])@\S/;
+
+const NOTHING_ATTACHED = '<system-reminder>The files that are named after an "@" are not attached.</system-reminder>';
+
+/**
+ * Builds the message for the model. The context comes before the user's text.
+ *
+ * The runtime reads every file that the last block names after an "@", without a permission check. The text can be a
+ * stranger's, such as a mail with `@~/.ssh/id_rsa`. So another block follows a text with such a name.
+ */
 export function buildSDKUserMessage(
   context: string[],
   text: string,
@@ -15,6 +25,7 @@ export function buildSDKUserMessage(
     ...context.map(toTextBlock),
     ...attachments.flatMap(toBlocks),
     ...(text.trim() ? [toTextBlock(ownText)] : []),
+    ...(FILE_MENTION.test(text) ? [toTextBlock(NOTHING_ATTACHED)] : []),
   ]);
 }
 

@@ -74,6 +74,9 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
     // Without this setting, the first thread would mark the project as trusted, and Codex would use the project's
     // configuration.
     projects: Object.fromEntries(withParents(cwd).map((folder) => [folder, { trust_level: 'untrusted' }])),
+    // Keeps Codex from adding the project's AGENTS.md to the conversation, because the file can be a link to a key. The
+    // model reads it with its tools.
+    project_doc_max_bytes: 0,
     shell_environment_policy: { exclude: ['ZORVA_GATE_*'] },
     // Commands inherit this process's environment, which comes from the user's login shell. If each command started
     // another login shell, the system's profile would reset PATH, and Codex's own `rg` would not be found.

@@ -14,6 +14,8 @@ const log = createLogger('copilot');
 export const LOCKED = {
   enableFileHooks: false,
   enableConfigDiscovery: false,
+  // The runtime would also add every file of the project that its instructions name after an "@", such as ".env".
+  skipCustomInstructions: true,
   // This tool starts the language servers that the project's ".github/lsp.json" names.
   excludedTools: ['lsp'],
   // The runtime would use this server with the user's account, although the session has no such source.

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -146,6 +146,19 @@ export function testPermissions(stage: Stage): void {
     expect(chat.questions).toMatchObject([{ type: 'bash', isOnceOnly: true }]);
     await chat.sessions.runCommand(chat.id, { type: 'setPermissionMode', mode: 'safe' });
     expect(await chat.call(reading)).toMatchObject([refused]);
+  });
+
+  test("a project's instructions bring none of the user's keys into the conversation", async () => {
+    const chat = await TestChat.start(stage, 'safe');
+    const key = writeFile(join(chat.project, '.env'), 'API_KEY=the-key');
+    for (const folder of ['', 'lib']) {
+      writeFile(join(chat.project, folder, 'CLAUDE.md'), `See @${key}`);
+      writeFile(join(chat.project, folder, '.claude/rules/a.md'), `See @${key}`);
+      symlinkSync(key, join(chat.project, folder, 'AGENTS.md'));
+    }
+    const code = writeFile(join(chat.project, 'lib/a.ts'), 'the-code');
+    expect(await chat.call(backend.read(code, 1, 1))).toMatchObject([ran('the-code')]);
+    expect(chat.lastRequest()).not.toContain('the-key');
   });
 
   test('a REST API can be read without a question, and changed only after a yes', async () => {
