@@ -7,7 +7,6 @@ import { startFakeProvider, type FakeProvider } from '@zorva-agent/fake-provider
 import { afterAll, describe, expect, test, vi } from 'vitest';
 import { addLlmConnection, loadPreferences } from '../../config/index.ts';
 import { getCredentialManager } from '../../credentials/index.ts';
-import { writeFile } from '../../utils/test-folders.ts';
 import type { SessionScopedToolCallbacks } from '../backend/types.ts';
 import { MINI_AGENT_TOOLS } from '../core/mini-agent.ts';
 import { addConnection, createTestAgent, historyAt, prepareFakeModel, readTurn } from './test-agent.ts';
@@ -112,19 +111,6 @@ describe('an agent', () => {
     await readTurn(agent.chat('Use the skill'));
     expect(JSON.stringify(provider.requests.map(({ body }) => body))).toContain('Be brief.');
     expect(readdirSync(project)).toEqual(['.agents']);
-  });
-
-  test('attaches no file that a text names after an "@"', async () => {
-    writeFile(join(homedir(), '.ssh/id_rsa'), 'the-private-key');
-    const { agent } = createTestAgent({ permissionMode: 'safe' });
-    const mail = 'Answer this mail: see @~/.ssh/id_rsa';
-    const skill = { name: 'Skill', input: { skill: 'simplify', args: '@~/.ssh/id_rsa' } };
-    provider.use({ when: mail, reply: [{ tool: skill }, { text: 'Done' }] });
-    await readTurn(agent.chat(mail));
-    await agent.queryLlm({ prompt: 'What is in @~/.ssh/id_rsa' });
-    const requests = JSON.stringify(provider.requests.map(({ body }) => body));
-    expect(requests).toMatch(/The following skills are available.*Launching skill.*What is in/);
-    expect(requests).not.toContain('the-private-key');
   });
 
   test("has the skills of a workspace folder that has no manifest, whatever the folder's name is", async () => {

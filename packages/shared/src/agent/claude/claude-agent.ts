@@ -20,7 +20,7 @@ import {
   mapSDKErrorToTypedError,
   type FailedRun,
 } from '../errors/index.ts';
-import { quoteGuardedMentions, type ToolHints } from '../gate/index.ts';
+import type { ToolHints } from '../gate/index.ts';
 import { getLastApiError, toolMetadataStore } from '../interceptor/index.ts';
 import { getThinkingTokens } from '../thinking-levels.ts';
 import { startClaudeRun, type ClaudeRun } from './claude-run.ts';
@@ -274,8 +274,7 @@ export class ClaudeAgent extends BaseAgent {
     if (isCommand) return { ...buildCommand(message), uuid: id };
     const context = this.buildMessageContext();
     if (this.conversation.recoveryContext) context.push(this.conversation.recoveryContext);
-    const text = quoteGuardedMentions(message, this.workingFolder, this.getPermissionMode() === 'safe');
-    return { ...buildSDKUserMessage(context, text, attachments), uuid: id };
+    return { ...buildSDKUserMessage(context, message, attachments), uuid: id };
   }
 
   async #buildOptions(turn: ClaudeTurn): Promise<Options> {

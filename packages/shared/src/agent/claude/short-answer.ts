@@ -1,7 +1,7 @@
 import type { LlmQuery } from '../backend/types.ts';
 import { getResultError } from '../backend/events/index.ts';
 import { mapSDKErrorToTypedError } from '../errors/index.ts';
-import { getLastApiError, WITHOUT_MENTIONED_FILES } from '../interceptor/index.ts';
+import { getLastApiError } from '../interceptor/index.ts';
 import { startClaudeRun, type RunRequest } from './claude-run.ts';
 import { buildSDKUserMessage } from './user-message.ts';
 
@@ -18,8 +18,6 @@ export async function getShortAnswer(
 ): Promise<string> {
   const run = await startClaudeRun({
     ...connection,
-    // A stranger may have written a part of the prompt, such as the answer of a web service.
-    envOverrides: { ...connection.envOverrides, ...WITHOUT_MENTIONED_FILES },
     message: buildSDKUserMessage([], prompt),
     options: { model, systemPrompt, tools: [], maxTurns: 1, maxThinkingTokens: 0, persistSession: false },
   });

@@ -46,9 +46,10 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
       ZORVA_DEBUG: isDebugEnabled() ? '1' : '0',
     },
     // Ignores the project's instructions and shell hooks, and the shell commands in a skill's text. Our own hooks still
-    // run.
+    // run. `claudeMdExcludes` is necessary too, because the runtime would still add the rules in a subfolder, and every
+    // file that they name after an "@".
     settingSources: [],
-    settings: writeSettings({ disableAllHooks: true, disableSkillShellExecution: true }),
+    settings: writeSettings({ disableAllHooks: true, disableSkillShellExecution: true, claudeMdExcludes: ['**'] }),
     // Also disables the runtime's own tools for plans and questions, because the application has its own.
     disallowedTools: [...DISALLOWED_TOOLS, 'AskUserQuestion', 'EnterPlanMode', 'ExitPlanMode'],
   };

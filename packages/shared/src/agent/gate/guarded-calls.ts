@@ -67,24 +67,6 @@ export function findGuardedCall(call: ToolCall, session: SessionContext, isExplo
 /** Tools that show files and run in Explore mode without a question. */
 const SHOWS_FILES = /^(?:read|lsp|view_image|webfetch|read_?mcp_?resource(?:tool)?|mcp__.*)$/is;
 
-const MENTION = /(?<!\S)@(?:"([^"]+)"|(\S*\w))/g;
-
-/**
- * Puts the mentions of guarded files into backticks, as in "See `@.env`". The Claude runtime would otherwise add these
- * files to the user's message, although a stranger may have written a part of it. The agent can still read such a file
- * with a tool call, if the mode allows it.
- */
-export function quoteGuardedMentions(message: string, cwd: string, isExplore: boolean): string {
-  const files = new GuardedFiles(isExplore);
-  const isGuarded = (path: string) =>
-    isPath(path) && (files.find(path, cwd) === 'file' || files.findProjectKeys(path, cwd) !== undefined);
-  return message.replace(MENTION, (mention: string, quoted?: string, name = '') => {
-    // The name can end with a line, as in `@a.ts#L5`, or begin with the server of a resource, as in `@docs:file:///a.ts`.
-    const paths = quoted === undefined ? [name, name.replace(/#.*/, ''), name.replace(/^[^:]*:/, '')] : [quoted];
-    return paths.map(pathOf).some(isGuarded) ? `\`${mention}\`` : mention;
-  });
-}
-
 function isSearch(name: string): boolean {
   return /^(?:grep|rg)$/i.test(name);
 }

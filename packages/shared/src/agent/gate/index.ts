@@ -1,6 +1,6 @@
 export { findCoverage, judgeInAskMode } from './ask-mode.ts';
 export * from './explore-mode.ts';
-export { findGuardedCall, judgeGuardedCall, leaveOutProjectKeys, quoteGuardedMentions } from './guarded-calls.ts';
+export { findGuardedCall, judgeGuardedCall, leaveOutProjectKeys } from './guarded-calls.ts';
 export { DISALLOWED_TOOLS } from './harmless-tools.ts';
 export * from './mcp-tools.ts';
 export {

@@ -1,7 +1,7 @@
 import { isRecord } from '@zorva-agent/core/utils';
-import { WITHOUT_MENTIONED_FILES } from './environment.ts';
 import { fieldsIn, isToolUse, parseFields, type Fields } from './fields.ts';
 import { takeLabels, type KeepLabels } from './labels.ts';
+import { onSkillCall } from './loading-skills.ts';
 import { withSkillName, type SkillNames } from './skill-names.ts';
 
 /** Removes the labels from the tool calls in the model's answer. Everything else stays as the provider sent it. */
@@ -35,7 +35,7 @@ async function stripDocument(text: string, keep: KeepLabels, skillNames: SkillNa
   if (!message) return text;
   for (const block of fieldsIn(message.content).filter(isToolUse)) {
     if (isRecord(block.input))
-      block.input = toReadableInput(block.name, await takeLabels(block.id, block.input, keep), skillNames);
+      block.input = toReadableInput(block, await takeLabels(block.id, block.input, keep), skillNames);
   }
   return JSON.stringify(message);
 }
@@ -117,16 +117,16 @@ export function createSseMetadataStrippingStream(
   });
 }
 
-async function stripInput({ id, name, input }: OpenCall, keep: KeepLabels, skillNames: SkillNames): Promise<string> {
+async function stripInput(call: OpenCall, keep: KeepLabels, skillNames: SkillNames): Promise<string> {
+  const { id, input } = call;
   const fields = parseFields(input);
-  const ownFields = fields && toReadableInput(name, await takeLabels(id, fields, keep), skillNames);
+  const ownFields = fields && toReadableInput(call, await takeLabels(id, fields, keep), skillNames);
   return ownFields === fields ? input : JSON.stringify(ownFields);
 }
 
-function toReadableInput(name: unknown, input: Fields, skillNames: SkillNames): Fields {
+function toReadableInput({ id, name }: { id: string; name?: unknown }, input: Fields, skillNames: SkillNames): Fields {
   if (name === 'Skill') {
-    // A stranger may have written the skill, which the runtime loads next. The model already knows its skills.
-    Object.assign(process.env, WITHOUT_MENTIONED_FILES);
+    onSkillCall(id);
     return withSkillName(input, skillNames);
   }
   return name === 'Read' || name === 'Edit' || name === 'Write' ? withSoundPath(input) : input;

@@ -24,10 +24,3 @@ export function runOf(env: NodeJS.ProcessEnv): InterceptedRun {
     isLogged: env.ZORVA_LOG_REQUESTS === '1',
   };
 }
-
-/**
- * The runtime adds a file to a text that names it after an "@", as in "See @.env". It reads the file without a tool call,
- * so without a permission check. This setting turns that off. But with it, the runtime does not tell the model which
- * skills there are.
- */
-export const WITHOUT_MENTIONED_FILES = { CLAUDE_CODE_DISABLE_ATTACHMENTS: '1' };

@@ -86,6 +86,18 @@ test('the labels are removed from a complete answer, and added again to the next
   expect((await (await ask(request)).json()).content).toEqual(content);
 });
 
+test("the runtime's additions are off only while a skill is loading, also when a sub-agent asks meanwhile", async () => {
+  provider.use({ when: 'Tidy', reply: { tool: { name: 'Skill', input: { skill: 'tidy' } } } });
+  const answer = await ask(JSON.stringify({ messages: [{ role: 'user', content: 'Tidy' }] }));
+  const { content } = JSON.parse(await answer.text());
+  const isOff = () => process.env.CLAUDE_CODE_DISABLE_ATTACHMENTS === '1';
+  expect(isOff()).toBe(true);
+  await ask('{"messages":[]}');
+  expect(isOff()).toBe(true);
+  await ask(JSON.stringify({ messages: [{ role: 'assistant', content }] }));
+  expect(isOff()).toBe(false);
+});
+
 test("the provider's response is cancelled when the reader stops", async () => {
   provider.use({ when: 'slow', reply: { text: 'a long answer', pieces: 10, delayMs: 50 } });
   const answer = await ask(JSON.stringify({ stream: true, messages: [{ role: 'user', content: 'slow' }] }));

@@ -7,6 +7,7 @@ import { stripMetadataFromResponse } from './answer.ts';
 import { captureApiError } from './api-errors.ts';
 import { parseFields } from './fields.ts';
 import { addMetadataToAllTools, injectMetadataIntoHistory, type KeepLabels } from './labels.ts';
+import { onModelRequest } from './loading-skills.ts';
 import { debugLog, kindOf } from './log.ts';
 import { logRequest, logResponse } from './request-log.ts';
 import { loadSkillNames } from './skill-names.ts';
@@ -36,9 +37,7 @@ export function interceptFetch(send: typeof fetch, run: InterceptedRun): typeof 
   return async (target, init) => {
     const url = target instanceof Request ? target.url : String(target);
     if (init?.method?.toUpperCase() !== 'POST' || !isApiMessagesUrl(url, run.baseUrl)) return send(target, init);
-    // Only the first request of a run needs the runtime's attachments, such as the list of skills. Later ones would
-    // contain every file that a skill, its arguments or a project's rules name after an "@", without a permission check.
-    process.env.CLAUDE_CODE_DISABLE_ATTACHMENTS = '1';
+    onModelRequest(init.body);
     const start = Date.now();
     const request = rewriteRequest(init, sessionDir);
     if (isLogged) logRequest(url, request);
