@@ -89,4 +89,15 @@ test("an agent's instructions are saved when leaving the page, and merged with c
   await go(second, 'agents');
   const systemPrompt = 'In Japanese\nAnswer politely\nBe brief';
   await expect.poll(stored).toMatchObject({ name: 'Robot', systemPrompt });
+
+  const daily = { id: 'daily', label: 'Daily', cron: '0 9 * * *', prompt: 'Sum up', enabled: true };
+  await first.evaluate((schedule) => window.appBridge.updateAgent('bot', { schedules: [schedule] }), daily);
+  await go(second, 'agents/agent/bot');
+  await second.getByLabel('実行するプロンプト').fill('Sum up briefly');
+  await first.evaluate(
+    ([before, after]) => window.appBridge.updateAgent('bot', { schedules: [after] }, { schedules: [before] }),
+    [daily, { ...daily, label: 'Every day' }] as const,
+  );
+  await go(second, 'agents');
+  await expect.poll(stored).toMatchObject({ schedules: [{ label: 'Every day', prompt: 'Sum up briefly' }] });
 });

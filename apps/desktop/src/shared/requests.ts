@@ -286,10 +286,14 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.AGENTS_GET](slug: string): AgentDefinition | null;
   [IPC_CHANNELS.AGENTS_CREATE](options: CreateAgentOptions): AgentDefinition;
   /**
-   * Changes an agent. `readPrompt` is the system prompt that the page had loaded before the user changed it. If others
-   * have changed the prompt since then, their changes are kept too.
+   * Changes an agent. `read` contains the system prompt and the schedules that the page had loaded before the user
+   * changed them. If others have changed them since then, their changes are kept too.
    */
-  [IPC_CHANNELS.AGENTS_UPDATE](slug: string, updates: UpdateAgentOptions, readPrompt?: string): AgentDefinition | null;
+  [IPC_CHANNELS.AGENTS_UPDATE](
+    slug: string,
+    updates: UpdateAgentOptions,
+    read?: Pick<UpdateAgentOptions, 'systemPrompt' | 'schedules'>,
+  ): AgentDefinition | null;
   [IPC_CHANNELS.AGENTS_DELETE](slug: string): boolean;
   [IPC_CHANNELS.GOALS_LIST](agentSlug: string): Objective[];
   [IPC_CHANNELS.GOALS_CREATE](agentSlug: string, options: NewObjective): Objective;

@@ -173,6 +173,16 @@ test('a schedule with an invalid time is not counted', () => {
   expect(agents.loadAgentSummaries(w)).toMatchObject([{ scheduleCount: 1 }]);
 });
 
+test('an edit of the schedules keeps what others have changed in them since', () => {
+  const schedule = (id: string, prompt: string) => ({ id, label: '', cron: '7 10 * * *', enabled: true, prompt });
+  const [first, second, third] = [schedule('1', 'one'), schedule('2', 'two'), schedule('3', 'three')];
+  create('a');
+  agents.updateAgent(w, 'a', { schedules: [{ ...first, prompt: 'one!' }, second, schedule('4', 'four')] });
+  const typed = [{ ...first, label: 'Mine' }, { ...second, prompt: 'two!' }, third, schedule('5', 'five')];
+  const agent = agents.updateAgent(w, 'a', { schedules: typed }, { schedules: [first, second, third] });
+  expect(agent?.schedules.map(({ label, prompt }) => label + prompt)).toEqual(['Mineone!', 'two!', 'four', 'five']);
+});
+
 test('only enabled schedules of active agents are due, and only if they have a prompt', () => {
   const due = { id: '', label: '', cron: '7 10 * * *', enabled: true, prompt: 'due' };
   const schedules = [due, { ...due, enabled: false }, { ...due, prompt: ' ' }, { ...due, cron: '8 10 * * *' }];

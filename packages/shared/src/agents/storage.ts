@@ -1,7 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { AgentDefinition, AgentSummary, CreateAgentOptions, UpdateAgentOptions } from '@zorva-agent/core';
+import { isDeepStrictEqual } from 'node:util';
+import type {
+  AgentDefinition,
+  AgentSchedule,
+  AgentSummary,
+  CreateAgentOptions,
+  UpdateAgentOptions,
+} from '@zorva-agent/core';
 import { isRecord } from '@zorva-agent/core/utils';
 import { CONFIG_DIR } from '../directories/index.ts';
 import { isReadableCron } from '../scheduler/index.ts';
@@ -100,22 +107,25 @@ export function loadAgentSummaries(workspaceId: string): AgentSummary[] {
 
 /**
  * Changes the given fields; null removes a field. Returns null, without writing, if the agent cannot be read.
- * `readPrompt` is the system prompt before the user's edit. It is used to merge the edit with changes that others have
- * made since.
+ * `read` contains the system prompt and the schedules as they were before the user's edit. They are used to merge the
+ * edit with changes that others have made since.
  */
 export function updateAgent(
   workspaceId: string,
   slug: string,
   updates: UpdateAgentOptions,
-  readPrompt?: string,
+  read: Pick<UpdateAgentOptions, 'systemPrompt' | 'schedules'> = {},
 ): AgentDefinition | null {
   const stored = readStored(workspaceId, slug);
   if (!stored) return null;
   const { id, createdAt } = stored.content;
   const changes = { ...updates };
-  if (changes.systemPrompt !== undefined && readPrompt !== undefined) {
-    const { systemPrompt = '' } = toAgent(stored.content, slug);
-    changes.systemPrompt = mergeTexts(readPrompt, changes.systemPrompt ?? '', systemPrompt) || null;
+  const { systemPrompt = '', schedules } = toAgent(stored.content, slug);
+  if (changes.systemPrompt !== undefined && read.systemPrompt !== undefined) {
+    changes.systemPrompt = mergeTexts(read.systemPrompt ?? '', changes.systemPrompt ?? '', systemPrompt) || null;
+  }
+  if (changes.schedules && read.schedules) {
+    changes.schedules = mergeSchedules(read.schedules, changes.schedules, schedules);
   }
   const fields = Object.entries({ ...stored.content, ...changes, id, slug, createdAt, updatedAt: Date.now() });
   const content = Object.fromEntries(fields.filter(([, value]) => value !== null));
@@ -123,6 +133,26 @@ export function updateAgent(
   const agent = toAgent(content, slug);
   log.debug(`Updated agent: ${agent.name} (${slug})`);
   return agent;
+}
+
+/**
+ * Applies the user's changes to the stored schedules. If others have changed the same field of a schedule, the user's
+ * value is used.
+ */
+function mergeSchedules(read: AgentSchedule[], typed: AgentSchedule[], stored: AgentSchedule[]): AgentSchedule[] {
+  const hasCopies = (list: AgentSchedule[]) => new Set(list.map(({ id }) => id)).size < list.length;
+  // Schedules that were copied by hand have the same id, so it is unknown which of them the user has changed.
+  if ([read, typed, stored].some(hasCopies)) return typed;
+  const find = (list: AgentSchedule[], { id }: AgentSchedule) => list.find((schedule) => schedule.id === id);
+  const kept = stored.filter((schedule) => find(typed, schedule) || !find(read, schedule));
+  const merged = kept.map((schedule) => {
+    const before = new Map(Object.entries(find(read, schedule) ?? {}));
+    const fields = Object.entries(find(typed, schedule) ?? {});
+    const changed = fields.filter(([key, value]) => !isDeepStrictEqual(value, before.get(key)));
+    return { ...schedule, ...Object.fromEntries(changed) };
+  });
+  const isChanged = (schedule: AgentSchedule) => !isDeepStrictEqual(schedule, find(read, schedule));
+  return [...merged, ...typed.filter((schedule) => !find(stored, schedule) && isChanged(schedule))];
 }
 
 /** Deletes the agent and its goals. Returns whether its folder was removed. */

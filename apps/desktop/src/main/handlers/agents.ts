@@ -110,7 +110,7 @@ export function agentHandlers({ windows, sessions }: Services) {
     [IPC_CHANNELS.AGENTS_GET]: taking([text], inWorkspace(nothing, agents.loadAgent)),
     [IPC_CHANNELS.AGENTS_CREATE]: taking([newAgent], inWorkspace(noWorkspace, announced(agents.createAgent))),
     [IPC_CHANNELS.AGENTS_UPDATE]: taking(
-      [text, agentUpdates, text.optional()],
+      [text, agentUpdates, agentUpdates.pick({ systemPrompt: true, schedules: true }).optional()],
       inWorkspace(noWorkspace, announced(agents.updateAgent)),
     ),
     [IPC_CHANNELS.AGENTS_DELETE]: taking([text], inWorkspace(no, announced(agents.deleteAgent))),

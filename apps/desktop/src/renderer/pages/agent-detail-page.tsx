@@ -53,7 +53,7 @@ function AgentEditor({ agent, reload }: { agent: AgentDefinition; reload: () => 
   } = useEditedFields({
     stored,
     async save(changes, read) {
-      await window.appBridge.updateAgent(slug, toUpdates(changes), read.systemPrompt);
+      await window.appBridge.updateAgent(slug, toUpdates(changes), read);
       await reload();
     },
     failureTitle: 'エージェントを保存できませんでした',

@@ -27,7 +27,8 @@ export function TeamBulkEdit({ teamId, members }: { teamId: string; members: Mem
     try {
       for (const { slug, definition, plan } of rows) {
         if (!plan || Object.keys(plan.update).length === 0) continue;
-        await window.appBridge.updateAgent(slug, plan.update, definition?.systemPrompt ?? '');
+        const { systemPrompt = '' } = definition ?? {};
+        await window.appBridge.updateAgent(slug, plan.update, { systemPrompt });
       }
       clear();
       void notify('チーム一括変更を適用しました');
