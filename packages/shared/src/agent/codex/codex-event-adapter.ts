@@ -140,7 +140,8 @@ export class CodexEventAdapter extends BaseEventAdapter {
     const command = textOf(this.#findCall(toolUseId)?.input.command ?? wrapped);
     // Only a command with a single action may be shown as "Read".
     const action = commandActions.length === 1 ? commandActions[0] : undefined;
-    const filePath = action?.type === 'read' && action.path;
+    // Codex leaves the backslashes of an escaped path, as in `cat my\ notes.txt`.
+    const filePath = action?.type === 'read' && action.path?.replace(/\\(?=[\s()&'])/g, '');
     const parsed = parseReadCommand(command);
     const read = filePath ? { ...parsed, filePath, originalCommand: command } : parsed;
     if (read) return this.createReadToolStart(read, { toolUseId });

@@ -38,10 +38,11 @@ export function testKeptRuntime(stage: Stage): void {
 
   test('a file that a command prints has its own line numbers, or none, and a failed command has its exit code', async () => {
     const chat = await TestChat.start(stage, 'allow-all');
-    writeFile(join(chat.project, 'メモ.txt'), 'one\ntwo\nthree\n');
-    const fail = backend.command('cat gone.txt メモ.txt; exit 3');
-    const calls = ['cat メモ.txt', 'sed -n 2,3p メモ.txt', 'tail -n 2 メモ.txt'].map(backend.command);
+    writeFile(join(chat.project, 'メ モ.txt'), 'one\ntwo\nthree\n');
+    const fail = backend.command('cat gone.txt メ*; exit 3');
+    const calls = ['cat メ\\ モ.txt', 'sed -n 2,3p "メ モ.txt"', 'tail -n 2 "メ モ.txt"'].map(backend.command);
     const [whole, part, end, failed] = await chat.call(...calls, fail);
+    expect(whole?.toolInput?.file_path).toMatch(/^(\.\/)?メ モ\.txt$/);
     expect([whole, part, end].map((call) => call?.fileResult)).toEqual([
       { kind: 'lines', startLine: 1 },
       { kind: 'lines', startLine: 2 },
