@@ -244,9 +244,10 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       );
       if (isOver()) return STOPPED;
       const verdict = await this.toolJudge.judge(requestId, name, input, cwd);
+      if (isOver()) return STOPPED; // a stop also refuses the open questions, which the user has not answered
       if (verdict.kind === 'refuse') return verdict;
       const { updatedInput, wasAsked = false } = verdict;
-      return isOver() ? STOPPED : { kind: 'allow', wasAsked, updatedInput };
+      return { kind: 'allow', wasAsked, updatedInput };
     } catch (error) {
       return { kind: 'refuse', reason: `${name} cannot be judged, and does not run: ${reasonOf(error)}` };
     }
