@@ -31,11 +31,10 @@ async function press(...keys: string[]): Promise<void> {
 }
 
 /** Holds the key until the keyboard repeats it. */
-async function hold(modifier: string, key: string): Promise<void> {
-  await page.keyboard.down(modifier);
-  for (let time = 0; time < 3; time++) await page.keyboard.down(key);
-  await page.keyboard.up(key);
-  await page.keyboard.up(modifier);
+async function hold(...keys: string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.down(key);
+  for (let time = 0; time < 2; time++) await page.keyboard.down(keys.at(-1) ?? '');
+  for (const key of keys.toReversed()) await page.keyboard.up(key);
   await caughtUp(page);
 }
 
@@ -101,6 +100,11 @@ test('a held key changes the mode once, and a held key or a double click creates
   await expect.poll(sessionCount).toBeGreaterThan(before + 1);
   await caughtUp(page);
   expect(await sessionCount()).toBe(before + 2);
+  await button('新しいセッション').focus();
+  await hold('Enter');
+  await expect.poll(sessionCount).toBeGreaterThan(before + 2);
+  await caughtUp(page);
+  expect(await sessionCount()).toBe(before + 3);
 });
 
 test('after a menu of the toolbar or a cancelled dialog, the composer has the focus', async () => {

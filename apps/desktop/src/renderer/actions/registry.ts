@@ -31,6 +31,8 @@ export function createActionRegistry() {
     /** Runs the action whose hotkey was pressed. All other keys reach the page unchanged. */
     dispatch(event: KeyboardEvent): void {
       if (isComposing(event) || event.key === 'Shift') return;
+      // While Enter is held down, the browser would press the focused button again and again.
+      if (event.repeat && event.key === 'Enter' && event.target instanceof HTMLButtonElement) event.preventDefault();
       const isWalkingBack = continuesWalkBack(lastKey, event);
       lastKey = event;
       if (isWalkingBack) return;
