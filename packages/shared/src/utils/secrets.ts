@@ -24,6 +24,14 @@ export function withoutSecrets(text: string): string {
 }
 
 /**
+ * Whether a request's header can contain the text. A key that was typed with a Japanese input method cannot be sent,
+ * and `fetch` would reveal one of its characters in the error.
+ */
+export function fitsInHeader(text: string): boolean {
+  return /^[\t -~\x80-\xff]*$/.test(text);
+}
+
+/**
  * Returns the beginning of a text without its secrets. Searches only this part, so that the time does not depend on the
  * length of the text.
  */

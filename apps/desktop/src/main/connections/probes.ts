@@ -1,5 +1,5 @@
 import { reasonOf } from '@zorva-agent/core/utils';
-import { readBody, withoutSecrets } from '@zorva-agent/shared/utils';
+import { fitsInHeader, readBody, withoutSecrets } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 
 // Test requests, which show whether an address and a key work. If one fails, it throws an error whose message is shown
@@ -122,6 +122,9 @@ export function modelNotFound(model: string): string {
 }
 
 async function ask(endpoint: Endpoint, path: string, unreachable: string, request: RequestInit) {
+  if (!fitsInHeader(endpoint.key ?? '')) {
+    throw new Error('APIキーに全角文字などの使えない文字が含まれています。もう一度入力してください。');
+  }
   const url = endpoint.address.replace(/\/$/, '') + path;
   let answer: { response: Response; body: string };
   try {

@@ -179,12 +179,13 @@ describe('testing', () => {
     expect(await bridge.testOpenAiConnection(KEY, await refusing(status, body), ['a', 'b'])).toEqual(failure(error));
   });
 
-  test('a server fails the test if it is missing, redirects the request or does not answer', async () => {
+  test('the test fails if the key cannot be sent, or the server is missing, redirects the request or does not answer', async () => {
     const { bridge } = await startHandlers();
     const elsewhere = vi.fn<RequestListener>((_, response) => response.end('{}'));
     const location = await serve(elsewhere);
     const redirecting = await serve((_, response) => response.writeHead(307, { location }).end());
     for (const ask of [bridge.testApiConnection, bridge.testOpenAiConnection]) {
+      expect(await ask('sk-ａｂｃ', location, ['a'])).toEqual(failure('APIキーに全角文字'));
       expect(await ask(KEY, 'http://127.0.0.1:4', ['a'])).toEqual(failure('Cannot connect to API server.'));
       expect(await ask(KEY, redirecting, ['a'])).toEqual(failure('別のアドレスに転送'));
     }

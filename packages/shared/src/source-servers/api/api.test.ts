@@ -71,10 +71,14 @@ test.each<[string, Partial<ApiSourceConfig>, string, object]>([
   expect(text).not.toMatch(/k3y|Basic \w/);
 });
 
-test('a key that cannot be a header is not quoted', async () => {
-  const shop = await connect(() => {}, { authType: 'header' }, 'k3y-one\nk3y-two');
-  expect(await shop.call()).toEqual({ isError: true, text: expect.stringMatching(/^Request failed: (?![^]*k3y)/) });
-});
+test.each(['k3y-one\nk3y-two', 'k3y-ｏｎｅ'])(
+  'a key that cannot be a header is named as the cause: %j',
+  async (key) => {
+    const shop = await connect(() => {}, { authType: 'header' }, key);
+    const text = expect.stringMatching(/^Request failed: The stored credential (?![^]*(k3y|\d))/);
+    expect(await shop.call()).toEqual({ isError: true, text });
+  },
+);
 
 test('parameters are the query of a GET and the body of a POST, and no path leads to another host', async () => {
   const shop = await connect((_, response) => response.end(), { defaultHeaders: { 'content-type': 'text/x' } });

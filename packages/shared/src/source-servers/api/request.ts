@@ -1,6 +1,6 @@
 import type { ApiSourceConfig } from '@zorva-agent/core';
 import { isMultiHeaderCredential, type ApiCredential } from '../../auth/index.ts';
-import { createRedactor } from '../../utils/index.ts';
+import { createRedactor, fitsInHeader } from '../../utils/index.ts';
 
 export interface ApiAccess {
   api: ApiSourceConfig;
@@ -108,7 +108,13 @@ async function followRedirects(access: ApiAccess, request: ApiRequest, signal: A
 
 function buildHeaders(access: ApiAccess, request: ApiRequest): Headers {
   const headers = new Headers({ 'content-type': 'application/json' });
-  for (const layer of [access.api.defaultHeaders, request.headers, credentialHeaders(access)]) {
+  const secrets = credentialHeaders(access);
+  if (!Object.values(secrets).every(fitsInHeader)) {
+    throw new Error(
+      'The stored credential contains a character that cannot be sent, such as a line break or a full-width letter. Ask the user to enter it again.',
+    );
+  }
+  for (const layer of [access.api.defaultHeaders, request.headers, secrets]) {
     for (const [name, value] of Object.entries(layer ?? {})) headers.set(name, value);
   }
   return headers;
