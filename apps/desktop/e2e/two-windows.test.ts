@@ -101,3 +101,10 @@ test("an agent's instructions are saved when leaving the page, and merged with c
   await go(second, 'agents');
   await expect.poll(stored).toMatchObject({ schedules: [{ label: 'Every day', prompt: 'Sum up briefly' }] });
 });
+
+test('a window for one session can be typed into at once', async () => {
+  const open = () => first.evaluate(() => window.appBridge.openSessionInNewWindow('sample', 'cart'));
+  const own = await started(await sample.application.newPage(open));
+  await untilShown(own, 'cart');
+  await expect.poll(() => composer(own).evaluate((field) => field === document.activeElement)).toBe(true);
+});

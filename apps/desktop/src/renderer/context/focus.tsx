@@ -1,4 +1,5 @@
 import { type ReactNode, type RefObject, useCallback, useEffect, useMemo, useState } from 'react';
+import { isFocusedWindow } from '@/lib/address.ts';
 import { createRequiredContext } from './required.ts';
 
 /** The focus zones of the window, in the order in which Tab moves through them. */
@@ -61,7 +62,11 @@ export { useFocusContext };
 
 export function FocusProvider({ children }: { children: ReactNode }) {
   const [zones] = useState(() => new Map<FocusZoneId, FocusZone>());
-  const [focusState, setFocusState] = useState<FocusState>({ zone: null, intent: null, shouldMoveDOMFocus: false });
+  const [focusState, setFocusState] = useState<FocusState>({
+    zone: isFocusedWindow ? 'chat' : null, // because such a window has no other zone
+    intent: null,
+    shouldMoveDOMFocus: false,
+  });
 
   useEffect(() => {
     if (!focusState.shouldMoveDOMFocus) return undefined;
