@@ -53,6 +53,8 @@ test('a label runs a command, and starts a session that the window lists', async
 test('agents are created and edited; with an invalid or used slug the form stays open', async () => {
   await go(page, 'agents');
   await sees('エージェントはまだありません');
+  await page.getByRole('button', { name: 'エージェントを作成', exact: true }).click();
+  await field('スラッグ').waitFor();
   await createAgent(' bot', '営業');
   await answer('Invalid agent slug: "-bot".');
   expect(await field('名前').inputValue()).toBe('営業');
