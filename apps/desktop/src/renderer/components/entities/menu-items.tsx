@@ -37,11 +37,12 @@ export function StatusMenuItems({ activeStateId, onSelect }: StatusMenuItemsProp
       key={id}
       textValue={label}
       aria-current={id === activeStateId}
-      className="aria-[current=true]:bg-foreground/7 aria-[current=true]:font-medium"
+      className="aria-[current=true]:font-medium"
       onSelect={() => onSelect(id)}
     >
       <StatusGlyph statusId={id} />
       {label}
+      {id === activeStateId && <Check className="ml-auto" />}
     </MenuItem>
   ));
 }

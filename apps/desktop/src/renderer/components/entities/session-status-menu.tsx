@@ -1,5 +1,5 @@
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
-import { Archive, ArchiveRestore } from 'lucide-react';
+import { Archive, ArchiveRestore, Check } from 'lucide-react';
 import { useState } from 'react';
 import {
   Command,
@@ -52,11 +52,12 @@ export function SessionStatusMenu({
             key={id}
             value={id}
             aria-current={id === activeState}
-            className="aria-[current=true]:bg-foreground/7 aria-[current=true]:font-medium"
+            className="aria-[current=true]:font-medium"
             onSelect={() => onSelect(id)}
           >
             <StatusGlyph statusId={id} />
             <span className="truncate">{label}</span>
+            {id === activeState && <Check className="ml-auto size-3.5" />}
           </CommandItem>
         ))}
         {!filter && toggleArchived && (
