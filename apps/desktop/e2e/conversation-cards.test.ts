@@ -74,6 +74,7 @@ test('a sign-in card does not take the focus from a user who is typing, and save
   await page.getByText('Shop Connected').waitFor();
   await sample.provider.waitFor(({ turn }) => turn?.userText.includes('Authentication completed for shop'));
   await page.getByText('Shop の認証結果をエージェントに伝えました。').waitFor();
+  await expect.poll(() => hasFocus('[contenteditable]')).toBe(true);
   expect(await page.getByText('Authentication completed').count()).toBe(0);
   expect(await page.locator('body').textContent()).not.toContain('secret-token');
 

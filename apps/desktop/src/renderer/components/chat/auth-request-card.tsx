@@ -8,6 +8,7 @@ import { CredentialForm } from '@/components/input/credential-form.tsx';
 import { AnswerBar } from '@/components/input/requests/answer-bar.tsx';
 import { Button } from '@/components/ui/button.tsx';
 import { reportFailure } from '@/lib/failure.ts';
+import { raiseWindowEvent } from '@/lib/window-events.ts';
 import type { CredentialResponse } from '../../../shared/types.ts';
 
 const PROVIDERS = { oauth: 'OAuth', 'oauth-google': 'Google', 'oauth-slack': 'Slack', 'oauth-microsoft': 'Microsoft' };
@@ -78,6 +79,11 @@ function PendingCard({ message, sessionId, isNew }: AuthRequestCardProps) {
     ask('answer', '回答を送信できませんでした', async () => {
       const isTaken = await window.appBridge.respondToCredential(sessionId, requestId, response);
       if (!isTaken) throw new Error('このリクエストはすでに終了しています。');
+      // The form disappears now. If it had the focus, the composer gets it.
+      const focused = document.activeElement;
+      if (focused === document.body || cardRef.current?.contains(focused)) {
+        raiseWindowEvent('zorva:focus-input', { sessionId });
+      }
     });
 
   const signIn = () =>
