@@ -202,8 +202,9 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   }
 
   #hear(turn: KeptRuntimeTurn, event: AgentEvent): void {
-    // After a stop, only the results of tool calls are still reported.
-    if (turn.stopReason && event.type !== 'tool_result') return;
+    // After a stop, only tool calls are still reported. The start of a call is needed too, because Codex reports a call
+    // only after the user's answer, and the result alone does not say what was called.
+    if (turn.stopReason && event.type !== 'tool_start' && event.type !== 'tool_result') return;
     turn.events.enqueue(event);
     if (event.type !== 'tool_result' || turn.stopReason) return;
     turn.followUp = turn.followUp
