@@ -8,6 +8,7 @@ import { oauthSettings } from '../../auth/oauth-settings.ts';
 import { callTool } from '../../mcp/index.ts';
 import { loadSourceConfig } from '../../sources/index.ts';
 import { addSource, startApi, temporaryWorkspace } from '../../sources/test-sources.ts';
+import { saveBinaryResponse } from './downloads.ts';
 import { createApiTool } from './index.ts';
 
 afterEach(() => void vi.useRealTimers());
@@ -196,6 +197,14 @@ describe('files', () => {
   ])('a text of the type %s is read in its encoding', async (type, bytes) => {
     const shop = await connect((_, response) => response.setHeader('content-type', type).end(bytes));
     expect(await shop.call()).toEqual({ text: '請求' });
+  });
+
+  test('a very long path takes no time', async () => {
+    const head = Buffer.from('x');
+    const start = performance.now();
+    const path = 'a'.repeat(200_000);
+    await saveBinaryResponse(temporaryWorkspace(), { disposition: '', path, mimeType: null, head, content: [head] });
+    expect(performance.now() - start).toBeLessThan(2000);
   });
 
   test('simultaneous calls get separate files', async () => {

@@ -71,7 +71,7 @@ async function createFile(folder: string, name: string): Promise<{ filename: str
 }
 
 function extractFilename({ disposition, path, mimeType, head }: Download): string {
-  const lastSegment = path.replace(/\?.*/s, '').replace(/.*\//s, '');
+  const lastSegment = path.replace(/\?.*/s, '').replace(/^.*\//s, '');
   const time = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19);
   return (
     sanitizeFilename(readFilename(disposition)) ||

@@ -266,7 +266,8 @@ export function getResultError(message: SDKMessage): string | null {
 function describeFile(text: string): Pick<ToolResult, 'result' | 'fileResult'> {
   if (text === '[image]') return { result: text, fileResult: { kind: 'picture' } };
   // Removes the reminder for the model that the runtime adds to a file's lines.
-  const result = text.replace(/(?<!\n)\n+<system-reminder>[^]*<\/system-reminder>\s*$/, '');
+  const hasReminder = text.trimEnd().endsWith('</system-reminder>');
+  const result = hasReminder ? text.replace(/(?<!\n)\n+<system-reminder>[^]*/, '') : text;
   const lines = readNumberedLines(result);
   return lines ? { result: lines.content, fileResult: { kind: 'lines', startLine: lines.startLine } } : { result };
 }
