@@ -74,8 +74,8 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
     // Without this setting, the first thread would mark the project as trusted, and Codex would use the project's
     // configuration.
     projects: Object.fromEntries(withParents(cwd).map((folder) => [folder, { trust_level: 'untrusted' }])),
-    // Keeps Codex from adding the project's AGENTS.md to the conversation, because the file can be a link to a key. The
-    // model reads it with its tools.
+    // Codex would read the project's "AGENTS.md" without a permission check, and a clone can contain a link of this name to
+    // the user's keys. The system prompt lists such files, so that the agent reads them with its tools.
     project_doc_max_bytes: 0,
     shell_environment_policy: { exclude: ['ZORVA_GATE_*'] },
     // Commands inherit this process's environment, which comes from the user's login shell. If each command started

@@ -14,8 +14,10 @@ const log = createLogger('copilot');
 export const LOCKED = {
   enableFileHooks: false,
   enableConfigDiscovery: false,
-  // The runtime would also add every file of the project that its instructions name after an "@", such as ".env".
+  // The runtime would read files such as "AGENTS.md" without a permission check, and a clone can contain a link of this
+  // name to the user's keys. The system prompt lists these files, so that the agent reads them with its tools.
   skipCustomInstructions: true,
+  enableOnDemandInstructionDiscovery: false,
   // This tool starts the language servers that the project's ".github/lsp.json" names.
   excludedTools: ['lsp'],
   // The runtime would use this server with the user's account, although the session has no such source.
