@@ -108,6 +108,22 @@ test('an existing folder is opened, unless it contains a config.json of somethin
   }
 });
 
+test("a folder with a workspace's settings is opened only after a yes, because its hooks can run programs", async () => {
+  const folder = makeFolder('received');
+  writeFileSync(join(folder, 'hooks.json'), '{}');
+  const question = page.getByRole('alertdialog', { name: 'このフォルダを信頼しますか？' });
+  await add('フォルダを開く');
+  await browseTo(folder);
+  await button('開く').click();
+  await question.getByRole('button', { name: 'キャンセル' }).click();
+  await question.waitFor({ state: 'detached' });
+  expect(existsSync(join(folder, 'config.json'))).toBe(false);
+
+  await button('開く').click();
+  await question.getByRole('button', { name: '信頼して開く' }).click();
+  await expectShown('received', folder);
+});
+
 test('closing and going back ask before discarding a typed name', async () => {
   const question = page.getByRole('alertdialog', { name: '入力した内容を破棄しますか？' });
   await add('新規作成');

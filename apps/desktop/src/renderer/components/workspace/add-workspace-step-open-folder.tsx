@@ -1,5 +1,8 @@
 import { fileName } from '@zorva-agent/ui/lib/file-kinds.ts';
 import { useState } from 'react';
+import { store } from '@/atoms/store.ts';
+import { workspacesAtom } from '@/atoms/workspaces.ts';
+import { confirm } from '@/components/ui/confirm.tsx';
 import { type AddWorkspaceStepProps, BrowseButton, FolderPath, NameField, WorkspaceForm } from './workspace-form.tsx';
 
 export function AddWorkspaceStep_OpenFolder({ onCreate, ...form }: AddWorkspaceStepProps) {
@@ -13,15 +16,20 @@ export function AddWorkspaceStep_OpenFolder({ onCreate, ...form }: AddWorkspaceS
     setName(fileName(chosen) || chosen);
   }
 
+  async function open(): Promise<void> {
+    if (!(await isTrusted(folder))) return;
+    // Passes on the name only if the user has changed it. If the folder is already a workspace, the suggested name would
+    // otherwise replace the workspace's own name.
+    onCreate(folder, name === suggestedName ? undefined : name.trim());
+  }
+
   return (
     <WorkspaceForm
       {...form}
       title="既存のフォルダを選択"
       description="ワークスペースとして使うフォルダを選んでください。"
       button={{ children: '開く', loadingText: '開いています...', disabled: !folder || !name.trim() }}
-      // Passes on the name only if the user has changed it. If the folder is already a workspace, the suggested name
-      // would otherwise replace the workspace's own name.
-      onSubmit={() => onCreate(folder, name === suggestedName ? undefined : name.trim())}
+      onSubmit={open}
     >
       <div className="flex items-center gap-3 rounded-xl border p-3 text-sm">
         <div className="min-w-0 flex-1">
@@ -36,4 +44,23 @@ export function AddWorkspaceStep_OpenFolder({ onCreate, ...form }: AddWorkspaceS
       {folder && <NameField value={name} isCreating={form.isCreating} onChange={setName} />}
     </WorkspaceForm>
   );
+}
+
+/** The files and folders of a workspace that can make the application start a program or an agent. */
+const SETTINGS = ['hooks.json', 'permissions.json', 'sessions', 'sources'];
+
+/**
+ * Asks the user about a folder that contains a workspace's settings, because a stranger may have written them. A cloned
+ * project can contain such files too.
+ */
+async function isTrusted(folder: string): Promise<boolean> {
+  if (store.get(workspacesAtom).some(({ rootPath }) => rootPath === folder)) return true;
+  const found = await Promise.all(SETTINGS.map((name) => window.appBridge.checkWorkspaceSlug(name, folder)));
+  if (!found.some(({ exists }) => exists)) return true;
+  return confirm({
+    title: 'このフォルダを信頼しますか？',
+    description:
+      'フォルダにワークスペースの設定が含まれています。設定内のフックやソースは、確認なしにプログラムを実行できます。作成者を信頼できる場合だけ開いてください。',
+    confirmLabel: '信頼して開く',
+  });
 }
