@@ -273,8 +273,14 @@ describe('"always allow"', () => {
     ['python3 -m pytest', ['python3 -m pytest -x tests'], ['python3 -c x', 'python3 x.py', 'cat x | python3']],
     [
       'make',
-      ['make test', 'make; make all && echo "done: $?"'],
+      ['make test', 'make; make all && echo "done: $?"', 'cd app && make', 'cat /etc/hosts && make'],
       [
+        'cd /srv/other && make',
+        'cd && make',
+        'cd - && make',
+        'cd "$X" && make',
+        'make -C ../other',
+        'make -f/tmp/Makefile',
         "make --eval='$(shell rm x)'",
         "make CC='rm x;'",
         "cat '--eval=x'; make $_",

@@ -49,7 +49,7 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
     if (shell === 'powershell') {
       return getBashRejectionReason(input.command, rules, { cwd: session.cwd, shell }) ? null : [];
     }
-    const coverage = coverageOfLine(input.command, rules, session.cwd);
+    const coverage = coverageOfLine(input.command, rules, session);
     return coverage && coverage.map((entry) => `$ ${entry}`);
   }
   if (!parseMcpName(name) || asksEachTime(call)) return null;

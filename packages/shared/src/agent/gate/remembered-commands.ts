@@ -1,22 +1,55 @@
-import { basename } from 'node:path';
+import { basename, dirname, resolve } from 'node:path';
+import { pathStartsWith } from '@zorva-agent/core/utils';
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
-import { escapeRegex, normalizePath } from '../../utils/index.ts';
-import { getBashRejectionReason } from '../commands/index.ts';
+import { escapeRegex, isFolder, normalizePath, paths } from '../../utils/index.ts';
+import { getBashRejectionReason, namesIn, readScript } from '../commands/index.ts';
+import type { SessionContext } from './tool-call.ts';
 
 /**
  * Returns what the answer "always allow" permits for later command lines: each command that does more than read, or the
  * hosts from which the line downloads. Null means that the user is asked every time.
  */
-export function coverageOfLine(line: string, rules: MergedPermissionsConfig, cwd?: string): string[] | null {
+export function coverageOfLine(
+  line: string,
+  rules: MergedPermissionsConfig,
+  { workingDirectory, cwd = workingDirectory }: Pick<SessionContext, 'cwd' | 'workingDirectory'>,
+): string[] | null {
   const commands = findChangingCommands(line, rules, cwd)?.map((command) => command.split(' '));
-  if (!commands || commands.flat().some(isExpanded)) return null;
+  const entered = findEnteredFolders(line);
+  if (!commands || [...commands.flat(), ...entered].some(isExpanded)) return null;
   const [command, ...others] = commands;
   // "Always allow" covers the hosts of a download only if the line has no other command. In `curl … | sh`, the other
   // command runs the downloaded text.
   const hosts = command && others.length === 0 ? hostsOf(command) : null;
   if (hosts) return hosts;
   const covered = commands.map(coverageOf);
-  return covered.every((entry) => entry !== null) ? covered : null;
+  if (!covered.every((entry) => entry !== null)) return null;
+  const folders = findFoldersOutside([...commands.flat(), ...entered], cwd, workingDirectory);
+  return covered.map((entry) => [entry, ...folders].join('\n'));
+}
+
+/** Returns the words after each `cd` in the line. */
+function findEnteredFolders(line: string): string[] {
+  return readScript(line, 'bash', Infinity).commands.flatMap(([program, ...targets]) => {
+    if (!program || !/^(?:cd|pushd|popd)$/.test(program.text)) return [];
+    // `cd -` and `popd` enter an earlier folder, which only the shell knows.
+    const isEarlier = program.text === 'popd' || targets.some(({ text }) => text === '-');
+    if (isEarlier) return ['$OLDPWD'];
+    return targets.length > 0 ? targets.map(({ text }) => text) : ['~'];
+  });
+}
+
+/**
+ * Returns the folders outside the working folder that the words of a command name. Each of them needs its own answer,
+ * because `make` and `npm test` run what they find there, and a stranger may have written that.
+ */
+function findFoldersOutside(words: readonly string[], cwd = '/', workingDirectory = cwd): string[] {
+  const root = paths.findFile(workingDirectory);
+  const files = ['.', ...words.flatMap(namesIn)]
+    .filter((name) => /^(?:~|\.{0,2}\/|\.{1,2}$)|\/\.\.(?:\/|$)/.test(name))
+    .map((name) => paths.findFile(resolve(cwd, paths.expandTilde(name))) ?? name)
+    .filter((file) => root === null || !pathStartsWith(file, root));
+  return [...new Set(files.map((file) => (isFolder(file) ? file : dirname(file))))].toSorted();
 }
 
 /**
