@@ -117,7 +117,8 @@ const ls: Reader = (args, listsNames) => {
  * searched for keys. Switches like `--untracked` make git read other files too.
  */
 const git: Reader = (words, listsNames) => {
-  const [subcommand = ''] = readArguments(words, ['-C']).operands;
+  const { switches, operands } = readArguments(words, ['-C']);
+  const [subcommand = ''] = operands;
   const rest = words.slice(words.indexOf(subcommand) + 1);
   const options = readArguments(rest);
   const isSearch = subcommand === 'grep';
@@ -125,9 +126,24 @@ const git: Reader = (words, listsNames) => {
   const listsFiles = subcommand === 'ls-files' || subcommand === 'status';
   const showsAll = has(options, /^--(?:no-in|no-ex|unt|oth)/) || (subcommand === 'ls-files' && has(options, /^-o/));
   if (listsFiles && !listsNames) return nothing;
+  const showsRemotes =
+    subcommand === 'ls-remote' ||
+    (/^(?:config|remote)$/.test(subcommand) && rest.some((word) => SHOWS_REMOTES.test(word)));
+  if (showsRemotes) {
+    const folders = ['.', ...switches.filter(({ name }) => name === '-C').map(({ value }) => value)];
+    return { ...nothing, files: [...words, '~/.gitconfig', ...folders.flatMap(gitConfigsAbove)] };
+  }
   const searched = subcommand === 'diff' ? words : ['.', ...words];
   return { files, folders: showsAll ? searched : [], leavesOut: () => false };
 };
+
+/** Matches an argument with which `git config` or `git remote` prints the addresses of remotes. */
+const SHOWS_REMOTES = /^(?:-\w*[lv]|--(?:verbose|list|get-.*)|get-url|show)$|url|header/i;
+
+/** Returns where the configuration of the repository can be, in the folder or in one above it. */
+function gitConfigsAbove(folder: string): string[] {
+  return Array.from({ length: 12 }, (_, level) => `${folder}/${'../'.repeat(level)}.git/config`);
+}
 
 const diff: Reader = (args) => {
   const compared = readArguments(args, ['-x', '--exclude', '-X', '--exclude-from']);

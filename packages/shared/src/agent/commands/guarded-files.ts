@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, type Dirent } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, type Dirent } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
@@ -86,7 +86,10 @@ export class GuardedFiles {
     return targets.find((target) => target === 'file') ?? targets.find((target) => target !== null) ?? null;
   }
 
-  /** Returns a file with a project's keys, such as `.env`, if the path or pattern leads to one. */
+  /**
+   * Returns a file with a project's keys if the path or pattern leads to one. This is a file such as `.env`, or git's
+   * configuration if it contains a token.
+   */
   findProjectKeys(path: string, folder: string): string | undefined {
     return this.#isExplore ? this.expand(path, folder).find(leadsToProjectKeys) : undefined;
   }
@@ -209,7 +212,19 @@ function namesForXargs(path: string): string[] {
 
 function leadsToProjectKeys(path: string): boolean {
   if (!existsSync(path) || isFolder(path)) return false;
-  return hasKeysName(path) || hasKeysName(followLinks(path) ?? path);
+  return [path, followLinks(path) ?? path].some((file) => hasKeysName(file) || isGitConfigWithKey(file));
+}
+
+const GIT_CONFIG = /\/\.git\/config$|\/\.gitconfig$/;
+/** Matches a token or password in the address of a remote, or in a header that git sends. */
+const KEY_FOR_GIT = /https?:\/\/(?:[^\s/@:]{20,}|[^\s/@:]*:[^\s/@]+)@|^\s*extraheader\s*=/im;
+
+function isGitConfigWithKey(path: string): boolean {
+  try {
+    return GIT_CONFIG.test(path) && KEY_FOR_GIT.test(readFileSync(path, 'utf8'));
+  } catch {
+    return false; // not readable, also not for the agent
+  }
 }
 
 function list(folder: string): Dirent[] {

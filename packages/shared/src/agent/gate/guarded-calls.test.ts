@@ -336,6 +336,23 @@ describe('in Explore, the keys of a project', () => {
     ['Select-String env: src/a.ts', undefined],
   ])('PowerShell: %s', (command, kind) => expect(findGuardedRead(command, 'powershell', app, true)?.kind).toBe(kind));
 
+  test.each([
+    ['https://x-access-token:abc@github.com/a/b', 'refuse'],
+    ['https://ghp_0123456789abcdefghij@github.com/a/b', 'refuse'],
+    ['https://ann@dev.example/a/b', 'allow'],
+    ['ssh://git@github.com/a/b', 'allow'],
+  ])('the remote %s can be read: %s', (url, kind) => {
+    writeFile(join(trap, '.git/config'), `[remote "origin"]\n\turl = ${url}`);
+    const showing: Call[] = [
+      ...inTrap('git remote -v', 'cd lib; git config -l', 'git config --get remote.origin.url', 'cat .git/config'),
+      ...commands(`git -C ${trap} remote get-url origin`),
+      ['Read', { file_path: join(trap, '.git/config') }],
+    ];
+    expect(showing.map((call) => kindsOf(call)[0])).toEqual(showing.map(() => kind));
+    const others = inTrap('git remote', 'git status', 'git log --oneline', 'git config --get user.name');
+    expect(others.map((call) => kindsOf(call)[0])).toEqual(others.map(() => 'allow'));
+  });
+
   test('can be read in the other modes', () => {
     const calls = inApp('cat .env', 'grep -rn x .', 'env', 'echo $API_KEY');
     expect(calls.map(kindsOf)).toEqual(calls.map(() => ['refuse', 'allow', 'allow']));
