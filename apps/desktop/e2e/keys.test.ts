@@ -107,7 +107,7 @@ test('a held key changes the mode once, and a held key or a double click creates
   expect(await sessionCount()).toBe(before + 3);
 });
 
-test('after a menu of the toolbar or a cancelled dialog, the composer has the focus', async () => {
+test('after a menu of the toolbar or a dialog, the composer has the focus', async () => {
   const toolbar = page.locator('form[data-draft-id]');
   const hasFocus = () => composer(page).and(page.locator(':focus')).waitFor();
   for (const name of [/モデル/, 'Choose Sources', 'shop']) {
@@ -120,6 +120,12 @@ test('after a menu of the toolbar or a cancelled dialog, the composer has the fo
   await toolbar.getByRole('button', { name: 'Attach Files' }).click();
   await opened;
   await page.evaluate(() => document.querySelector('input[type=file]')?.dispatchEvent(new Event('cancel')));
+  await hasFocus();
+
+  await page.locator('button[aria-haspopup=menu]', { hasText: 'カートの合計金額' }).click();
+  await page.getByRole('menuitem', { name: '名前を変更' }).click();
+  await page.getByPlaceholder('セッション名を入力...').and(page.locator(':focus')).waitFor();
+  await press('Escape');
   await hasFocus();
 });
 

@@ -2,6 +2,7 @@ import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
 import type { ComponentProps } from 'react';
+import { returnToComposer } from '@/lib/window-events.ts';
 import { styled } from './styled.tsx';
 
 export const Dialog = Primitive.Root;
@@ -34,6 +35,8 @@ export function DialogContent({
           'popover-styled fixed top-1/2 left-1/2 z-modal grid w-[calc(100%-2rem)] -translate-1/2 grid-cols-1 gap-4 rounded-xl p-6 outline-hidden sm:max-w-lg',
           className,
         )}
+        // By default, only a `DialogTrigger` gets the focus back, and no dialog has one.
+        onCloseAutoFocus={returnToComposer}
         {...props}
       >
         {children}
