@@ -1,3 +1,5 @@
+import { diffArrays } from 'diff';
+
 /** A range of lines in the original text, and the lines that replace it. */
 interface Change {
   start: number;
@@ -49,56 +51,20 @@ function applyChanges(changes: Change[], lines: string[], start: number, end: nu
   return [...changed, ...lines.slice(at, end)];
 }
 
-/** Texts that would need more comparisons than this count as changed in one place. */
-const MOST_COMPARISONS = 1_000_000;
-
+/** Returns the places that have changed. If there are very many, the whole text counts as one place. */
 function findChanges(before: string[], after: string[]): Change[] {
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before[start] === after[start]) start++;
-  let same = 0;
-  while (same < shorter - start && before.at(-1 - same) === after.at(-1 - same)) same++;
-  const [end, afterEnd] = [before.length - same, after.length - same];
-  if ((end - start) * (afterEnd - start) > MOST_COMPARISONS)
-    return [{ start, end, lines: after.slice(start, afterEnd) }];
-
-  const countCommon = compareEnds(before.slice(start, end), after.slice(start, afterEnd));
+  const parts = diffArrays(before, after, { maxEditLength: 1000 });
+  if (!parts) return [{ start: 0, end: before.length, lines: after }];
   const changes: Change[] = [];
+  let at = 0;
   let change: Change | undefined;
-  for (let old = start, now = start; old < end || now < afterEnd;) {
-    if (old < end && now < afterEnd && before[old] === after[now]) {
-      change = undefined;
-      old++;
-      now++;
-      continue;
-    }
-    if (!change) changes.push((change = { start: old, end: old, lines: [] }));
-    const isAdded =
-      old === end || countCommon(old - start, now + 1 - start) >= countCommon(old + 1 - start, now - start);
-    if (now < afterEnd && isAdded) {
-      change.lines.push(...after.slice(now, now + 1));
-      now++;
-    } else {
-      old++;
-      change.end = old;
-    }
+  for (const { added, removed, count, value } of parts) {
+    const isKept = !added && !removed;
+    if (!isKept && !change) changes.push((change = { start: at, end: at, lines: [] }));
+    if (!added) at += count;
+    if (isKept) change = undefined;
+    else if (change && added) change.lines.push(...value);
+    else if (change) change.end = at;
   }
   return changes;
-}
-
-/**
- * Returns a function that counts the lines that both texts have in common, in the same order. It counts from the given
- * line of each text to the end.
- */
-function compareEnds(before: string[], after: string[]): (old: number, now: number) => number {
-  const width = after.length + 1;
-  const counts = new Uint32Array((before.length + 1) * width);
-  const count = (old: number, now: number) => counts[old * width + now] ?? 0;
-  for (let old = before.length - 1; old >= 0; old--) {
-    for (let now = after.length - 1; now >= 0; now--) {
-      counts[old * width + now] =
-        before[old] === after[now] ? count(old + 1, now + 1) + 1 : Math.max(count(old + 1, now), count(old, now + 1));
-    }
-  }
-  return count;
 }
