@@ -51,10 +51,17 @@ test('a label runs a command, and starts a session that the window lists', async
 });
 
 test('agents are created and edited; with an invalid or used slug the form stays open', async () => {
+  const openForm = async () => {
+    await page.getByRole('button', { name: 'エージェントを作成', exact: true }).click();
+    await field('スラッグ').waitFor();
+  };
+  await go(page, 'agents');
+  await openForm(); // while the page is still loading
+  await go(page, 'allSessions');
   await go(page, 'agents');
   await sees('エージェントはまだありません');
-  await page.getByRole('button', { name: 'エージェントを作成', exact: true }).click();
-  await field('スラッグ').waitFor();
+  expect(await field('スラッグ').count()).toBe(0);
+  await openForm();
   await createAgent(' bot', '営業');
   await answer('Invalid agent slug: "-bot".');
   expect(await field('名前').inputValue()).toBe('営業');

@@ -6,7 +6,6 @@ export interface WindowEvents {
   'zorva:paste-files': { files: File[] };
   'zorva:approve-plan': { sessionId?: string; text?: string };
   'zorva:approve-plan-with-compact': { sessionId?: string; planPath?: string };
-  'zorva:new-agent': undefined;
   'zorva:edit-label': { sessionId: string; labelId: string };
 }
 

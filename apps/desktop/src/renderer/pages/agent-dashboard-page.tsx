@@ -1,8 +1,9 @@
-import { useAtomValue } from 'jotai';
+import { useAtom, useAtomValue } from 'jotai';
 import { Bot, Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { agentsAtom, workspaceData } from '@/atoms/workspace-data.ts';
 import { AgentsTab } from '@/components/agents/agents-tab.tsx';
+import { dashboardTabAtom, shownFormsAtom, type DashboardTab } from '@/components/agents/dashboard-state.ts';
 import { PageBody } from '@/components/agents/parts.tsx';
 import { TeamsTab } from '@/components/agents/teams-tab.tsx';
 import { Button } from '@/components/ui/button.tsx';
@@ -11,9 +12,6 @@ import { PanelNote } from '@/components/ui/panel.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '@/components/ui/tabs.tsx';
 import { listAgentTeams } from '@/lib/agent-teams.ts';
 import { KEYS, onChangeElsewhere } from '@/lib/local-storage.ts';
-import { useWindowEvent } from '@/lib/window-events.ts';
-
-type DashboardTab = 'agents' | 'teams';
 
 /** Hides the inactive tab instead of removing it, so that both tabs keep the text in their forms. */
 const TAB_CLASSES = 'mt-4 flex flex-col gap-4 rounded-xl data-[state=inactive]:hidden';
@@ -31,17 +29,13 @@ function Dashboard({ workspaceId }: { workspaceId: string }) {
     () => onChangeElsewhere(KEYS.agentTeams, () => setTeams(listAgentTeams(workspaceId)), workspaceId),
     [workspaceId],
   );
-  const [tab, setTab] = useState<DashboardTab>('agents');
-  const [shownForms, setShownForms] = useState({ agents: false, teams: false });
+  const [tab, setTab] = useAtom(dashboardTabAtom);
+  const [shownForms, setShownForms] = useAtom(shownFormsAtom);
   const formOf = (owner: DashboardTab) => ({
     isFormShown: shownForms[owner],
     onFormShownChange: (isShown: boolean) => setShownForms((shown) => ({ ...shown, [owner]: isShown })),
   });
   const { isFormShown, onFormShownChange } = formOf(tab);
-  useWindowEvent('zorva:new-agent', () => {
-    setTab('agents');
-    formOf('agents').onFormShownChange(true);
-  });
 
   return (
     <>

@@ -1,12 +1,12 @@
 import { useAtomValue } from 'jotai';
 import { Bot, Clock, Plus, Power, PowerOff } from 'lucide-react';
 import { agentsAtom, workspaceData } from '@/atoms/workspace-data.ts';
+import { openAgentForm } from '@/components/agents/dashboard-state.ts';
 import { Button } from '@/components/ui/button.tsx';
 import { EmptyList } from '@/components/ui/empty.tsx';
 import { ListRow } from '@/components/ui/list-row.tsx';
 import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 import { navigate, routes } from '@/lib/navigate.ts';
-import { raiseWindowEvent } from '@/lib/window-events.ts';
 
 export function AgentListPanel({ selectedAgentSlug }: { selectedAgentSlug?: string }) {
   const agents = useAtomValue(agentsAtom);
@@ -18,14 +18,7 @@ export function AgentListPanel({ selectedAgentSlug }: { selectedAgentSlug?: stri
         title="エージェントが設定されていません"
         description="エージェントはスケジュールで動作し、相互に通信し、目標を追求する自律型AIワーカーです。"
       >
-        <Button
-          size="sm"
-          className="bg-accent text-background hover:bg-accent/90"
-          onClick={() => {
-            navigate(routes.view.agents());
-            raiseWindowEvent('zorva:new-agent', undefined);
-          }}
-        >
+        <Button size="sm" className="bg-accent text-background hover:bg-accent/90" onClick={openAgentForm}>
           <Plus />
           エージェントを作成
         </Button>
