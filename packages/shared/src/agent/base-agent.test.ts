@@ -117,6 +117,23 @@ test('"always" covers the call in question, also when another call has come from
   expect(asked).toHaveBeenCalledOnce();
 });
 
+test('"always" also answers the questions that it covers and that are already waiting', async () => {
+  const agent = createAgent({ session: { ...session('waiting'), permissionMode: 'ask' } });
+  const resolved: string[] = [];
+  agent.onPermissionRequest = () => {};
+  agent.onPermissionResolved = (id) => resolved.push(id);
+  const calls = ['make a', 'make b', 'rm c', 'rm d'].map((command, index) =>
+    agent.judge(`perm-${index}`, 'Bash', { command }),
+  );
+  await vi.waitFor(() => expect(agent.hasOpenQuestions).toBe(true));
+  agent.respondToPermission('perm-0', true, true);
+  expect(resolved).toEqual(['perm-0', 'perm-1']);
+  agent.respondToPermission('perm-2', true, true); // covers only itself
+  expect(resolved).toEqual(['perm-0', 'perm-1', 'perm-2']);
+  agent.respondToPermission('perm-3', false);
+  expect((await Promise.all(calls)).map(({ kind }) => kind)).toEqual(['ready', 'ready', 'ready', 'refuse']);
+});
+
 test('Explore mode does not ask for a better version of a protected file', async () => {
   const agent = createAgent({ session: { ...session('explorer'), permissionMode: 'safe' } });
   const write = { file_path: join(workspace.rootPath, 'permissions.json'), content: '{' };

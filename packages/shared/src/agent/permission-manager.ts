@@ -71,6 +71,11 @@ export class PermissionManager {
     for (const entry of coverage) this.#alwaysAllowed.add(entry);
   }
 
+  /** Whether earlier answers cover all of this. False for an empty list, because nothing covers a dangerous call. */
+  isAlwaysAllowed(coverage: readonly string[]): boolean {
+    return coverage.length > 0 && coverage.every((entry) => this.#alwaysAllowed.has(entry));
+  }
+
   /** Refuses the call when judging it throws, because the runtimes run a call that gets no decision. */
   #judgeSafely(mode: PermissionMode, toolName: string, toolInput: unknown, hints?: ToolHints): ToolPermissionResult {
     try {

@@ -97,10 +97,14 @@ export class ToolJudge {
   answer(requestId: string, isAllowed: boolean, isAlways = false): void {
     const question = this.#questions.get(requestId);
     if (!question) return;
-    this.#questions.delete(requestId);
-    if (isAllowed && isAlways) this.#parts.permissionManager.alwaysAllow(question.coverage);
-    question.answer(isAllowed);
-    this.#agent.onPermissionResolved?.(requestId);
+    this.#settle(question, isAllowed);
+    if (!isAllowed || !isAlways) return;
+    const { permissionManager } = this.#parts;
+    permissionManager.alwaysAllow(question.coverage);
+    // The answer also covers questions that are already waiting.
+    for (const other of this.#questions.values()) {
+      if (permissionManager.isAlwaysAllowed(other.coverage)) this.#settle(other, true);
+    }
   }
 
   get hasOpenQuestions(): boolean {
@@ -114,6 +118,12 @@ export class ToolJudge {
   /** Called when a turn ends, so that the calls with open questions do not run. */
   refuseQuestions(): void {
     for (const requestId of this.#questions.keys()) this.answer(requestId, false);
+  }
+
+  #settle({ request: { requestId }, answer }: Question, isAllowed: boolean): void {
+    this.#questions.delete(requestId);
+    answer(isAllowed);
+    this.#agent.onPermissionResolved?.(requestId);
   }
 
   /** Returns undefined when the server gives no hints. The tool is then judged by its name. */
