@@ -15,7 +15,7 @@ test('a text of at most 15000 tokens stays as it is', async () => {
 test('the whole text is saved, and the model receives a summary and the path of the file', async () => {
   const sessionPath = newSession();
   const summarize = vi.fn(async () => 'Ann is there.');
-  const message = await handleLargeResponse({ text: large, sessionPath, context, summarize });
+  const message = await handleLargeResponse({ text: large, sessionPath, context, summarize, hasTransformData: true });
 
   const [file = ''] = readdirSync(join(sessionPath, 'long_responses'));
   expect(file).toMatch(/^\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}_\.\._api_crm__find_q_a_b\.txt$/);
@@ -47,6 +47,7 @@ test('without a summary, the model receives the beginning', async () => {
     handleLargeResponse({ text: large, sessionPath: join(homedir(), 'gone'), context, summarize }),
   ]);
   for (const text of texts) expect(text).toMatch(preview);
+  expect(texts.join()).not.toContain('transform_data'); // the model does not have this tool
   expect(texts.map((text) => text?.includes('Full data'))).toEqual([true, true, true, false]);
   expect(summarize).not.toHaveBeenCalled();
 });

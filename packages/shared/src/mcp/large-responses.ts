@@ -17,6 +17,8 @@ export interface ToolResponse {
   context: ToolContext;
   /** Sends the prompt to a small model. Returns null if that fails. */
   summarize?: (prompt: string) => Promise<string | null>;
+  /** Whether the model has the tool `transform_data`. Only the Claude runtime offers it. */
+  hasTransformData?: boolean;
 }
 
 export interface ToolContext {
@@ -34,7 +36,7 @@ export interface ToolContext {
  * summary or the beginning. Returns null if the answer is short enough.
  */
 export async function handleLargeResponse(response: ToolResponse): Promise<string | null> {
-  const { text, context } = response;
+  const { text, context, hasTransformData } = response;
   const tokens = Math.ceil(text.length / 4);
   if (tokens <= TOKEN_LIMIT) return null;
   log.debug(`${context.toolName} answered with ${text.length} characters, ~${tokens} tokens`);
@@ -44,7 +46,7 @@ export async function handleLargeResponse(response: ToolResponse): Promise<strin
     ? [
         `Full data saved to: ${join(response.sessionPath, path)}`,
         '- Use Read/Grep to access specific content',
-        `- Use transform_data with inputFiles: ["${path}"] for data analysis`,
+        ...(hasTransformData ? [`- Use transform_data with inputFiles: ["${path}"] for data analysis`] : []),
         '',
       ]
     : [];

@@ -314,6 +314,7 @@ export class ClaudeAgent extends BaseAgent {
     const apiContext = {
       sessionPath: this.sessionDir,
       summarize: this.getSummarizeCallback(),
+      hasTransformData: true,
       findIntent: (callId: string) => toolMetadataStore.get(callId, this.sessionDir)?.intent,
     };
     const apis = Object.entries(this.apiServers).map(async ([slug, create]) => [

@@ -11,10 +11,9 @@ import { readResponse } from './response.ts';
 
 const log = createLogger('sources');
 
-export interface ApiToolContext {
+export interface ApiToolContext extends Pick<ToolResponse, 'summarize' | 'hasTransformData'> {
   /** The folder for files and long texts. If missing, every answer is returned as text. */
   sessionPath?: string;
-  summarize?: ToolResponse['summarize'];
   /** Returns the purpose of a call, as the model describes it. Used if the call's input does not contain it. */
   findIntent?: (callId: string) => string | undefined;
 }
@@ -82,7 +81,7 @@ async function findAccess(workspaceRoot: string, slug: string): Promise<ApiAcces
 async function callApi(
   slug: string,
   access: ApiAccess,
-  { sessionPath, summarize }: ApiToolContext,
+  { sessionPath, summarize, hasTransformData }: ApiToolContext,
   input: Input,
   signal: AbortSignal,
 ): Promise<ToolAnswer> {
@@ -98,7 +97,9 @@ async function callApi(
     const whole = await readResponse(response, { path, sessionPath, redact });
     const context = { toolName: toApiToolName(slug), path, input: params, intent };
     const text =
-      (sessionPath && (await handleLargeResponse({ text: whole, sessionPath, context, summarize }))) || whole;
+      (sessionPath &&
+        (await handleLargeResponse({ text: whole, sessionPath, context, summarize, hasTransformData }))) ||
+      whole;
     if (response.ok) return { text };
     log.debug(`${slug} error ${response.status}: ${cutText(whole, 200)}`);
     return { text: `API Error ${response.status}: ${text}`, isError: true };
