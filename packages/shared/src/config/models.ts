@@ -127,6 +127,15 @@ export function isClaudeModel(id: string): boolean {
   return /^claude-|\/claude/i.test(id);
 }
 
+/** Matches the models that Codex knows. It sends no thinking level to any other model. */
+const KNOWN_TO_CODEX = /^(?:[\w-]+\/)?gpt-5\.(?:[245]|3-codex)/;
+
+/** Whether a runtime sends the chosen thinking level to the model. Copilot lists this for each of its models. */
+export function hasThinkingLevels(id: string, runtime: AgentProvider): boolean {
+  if (runtime === 'openai') return KNOWN_TO_CODEX.test(id);
+  return runtime === 'copilot' || isClaudeModel(id);
+}
+
 export function isCodexModel(id: string): boolean {
   return /codex/i.test(id);
 }

@@ -16,7 +16,7 @@ import {
   SOURCE_TEMPLATES,
   STRUCTURED_DATA,
 } from './answer-blocks.ts';
-import { MCP_TOOL_NAMING, PLANNING_TOOLS, SOURCE_MANAGEMENT_TOOLS } from './codex-sections.ts';
+import { FILE_EDITS, MCP_TOOL_NAMING, PLANNING_TOOLS, SOURCE_MANAGEMENT_TOOLS } from './codex-sections.ts';
 
 const { safe, ask, 'allow-all': allowAll } = PERMISSION_MODE_CONFIG;
 
@@ -36,7 +36,7 @@ export function getZorvaAssistantPrompt(workspaceRootPath = '', backendName = 'C
     interactionGuidelines(backendName),
     GIT_CONVENTIONS,
     PERMISSION_MODES,
-    ...(backendName === 'Codex' ? [PLANNING_TOOLS, MCP_TOOL_NAMING, SOURCE_MANAGEMENT_TOOLS] : []),
+    ...(backendName === 'Codex' ? [PLANNING_TOOLS, FILE_EDITS, MCP_TOOL_NAMING, SOURCE_MANAGEMENT_TOOLS] : []),
     `\`${DOC_REFS.permissions}\` describes in full which commands ${safe.displayName} mode allows.`,
     WEB_SEARCH,
     DIFFS,

@@ -12,7 +12,7 @@ export const PLANNING_TOOLS = `### Planning tools (Codex)
 3. When you have a proposal, write the plan file and call \`SubmitPlan\`.
 4. Once it is accepted, go on with \`update_plan\`.
 
-Write plan files with a shell command, with the path from \`plansFolderPath\` written out. Never use a here-document (\`<<\`): Explore mode blocks it.
+Write plan files with a shell command, with the path from \`plansFolderPath\` written out. Never use a here-document (\`<<\`) for them: Explore mode blocks it.
 
 \`\`\`sh
 printf '%s\\n' '# Plan' '' '1. Add the column' '2. Fill it' > '/path/of/plansFolderPath/add-column.md'
@@ -21,6 +21,27 @@ printf '%s\\n' '# Plan' '' '1. Add the column' '2. Fill it' > '/path/of/plansFol
 \`\`\`powershell
 '# Plan', '', '1. Add the column', '2. Fill it' | Out-File -Encoding utf8 'C:\\path\\of\\plansFolderPath\\add-column.md'
 \`\`\``;
+
+export const FILE_EDITS = `### Editing files (Codex)
+
+Change files with the tool \`apply_patch\`. If you do not have it, run it as a shell command, with nothing before or after it:
+
+\`\`\`sh
+apply_patch <<'EOF'
+*** Begin Patch
+*** Update File: src/cart.ts
+@@ export function total(items) {
+   let sum = 0;
+-  for (const item of items) sum += item;
++  for (const { price } of items) sum += price;
+*** Add File: docs/prices.md
++# Prices
+*** Delete File: src/old-cart.ts
+*** End Patch
+EOF
+\`\`\`
+
+An unchanged line begins with a space. The text after \`@@\` is a line above the change. Leave it out if the unchanged lines occur only once in the file.`;
 
 export const MCP_TOOL_NAMING = `## MCP Tool Naming
 

@@ -50,6 +50,7 @@ test('only the prompt for Codex describes its special tools', () => {
   const [codex, copilot] = [promptFor('Codex'), promptFor('GitHub Copilot')];
   expect(headings(codex).filter((heading) => !copilot.includes(`${heading}\n`))).toEqual([
     '### Planning tools (Codex)',
+    '### Editing files (Codex)',
     '## MCP Tool Naming',
     '## Source Management Tools',
   ]);

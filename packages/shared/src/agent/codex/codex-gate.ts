@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { pathStartsWith, reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { followLinks } from '../../utils/index.ts';
-import { toToolCall, writeTargets, type ToolCall } from '../gate/tool-call.ts';
+import { textOf, toToolCall, writeTargets, type ToolCall } from '../gate/tool-call.ts';
 import { toPatchCall } from '../kept-runtime/patch.ts';
 import type { Conversation, Verdict } from '../kept-runtime/types.ts';
 import { quoteForShell } from './home.ts';
@@ -113,7 +113,8 @@ export class CodexGate {
   }
 
   async #translate({ name, input }: ToolCall): Promise<ToolCall> {
-    if (name === 'apply_patch') return toPatchCall(input.command, this.#options.cwd);
+    const patch = name === 'Bash' && !usesPowerShell() ? findPatchIn(textOf(input.command)) : undefined;
+    if (name === 'apply_patch' || patch) return toPatchCall(patch ?? input.command, this.#options.cwd);
     // Most tools for sub-agents have a namespace before their name, such as "multi_agent_v1". It is removed here.
     if (!name.startsWith('mcp__')) return { name: name.replace(/^multi_agent_v\d/, ''), input };
     // In the hook's input, "_" replaces every special character in the names of servers and tools.
@@ -150,11 +151,11 @@ export class CodexGate {
   async #checkFiles({ call }: Passed, item: Item | undefined): Promise<string | null> {
     if (item?.type !== 'fileChange') return NOT_JUDGED;
     const actual = { name: 'Edit', input: { changes: item.changes } };
-    // Codex applies a patch that it finds inside a shell command. The hook has judged only the command, so the patch is
-    // judged here.
-    if (call.name === 'Bash') return this.#objectTo(actual);
     const judged = writeTargets(call).map((path) => resolve(String(path)));
-    return writeTargets(actual).every((path) => judged.includes(String(path))) ? null : NOT_JUDGED;
+    if (writeTargets(actual).every((path) => judged.includes(String(path)))) return null;
+    // Codex applies a patch that it finds inside a shell command, and the hook has judged the command without the
+    // folder in which it runs. So the patch is judged here.
+    return this.#objectTo(actual);
   }
 
   /**
@@ -189,6 +190,14 @@ export class CodexGate {
   #judge(call: ToolCall, cwd?: string): Promise<Verdict> {
     return this.#options.judge(call.name === 'Bash' && usesPowerShell() ? { ...call, name: 'PowerShell' } : call, cwd);
   }
+}
+
+/**
+ * Returns the patch of a command that only applies a patch. Codex offers the tool `apply_patch` only to the models that
+ * it knows. Any other model sends the patch in a command, which Codex recognizes.
+ */
+function findPatchIn(command: string): string | undefined {
+  return /^\s*apply_patch <<\s*'(\w+)'\n((?:(?!\1\n).*\n)+)\1\s*$/.exec(command)?.[2];
 }
 
 /** Whether Codex runs commands in PowerShell. Codex uses the user's login shell, but reports every shell as "Bash". */

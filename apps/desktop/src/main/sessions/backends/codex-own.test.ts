@@ -6,6 +6,7 @@ import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { CHATGPT_OAUTH_CONFIG } from '@zorva-agent/shared/auth';
+import { hasThinkingLevels, updateLlmConnection } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { expect, onTestFinished, test } from 'vitest';
@@ -13,7 +14,7 @@ import { addConnection } from '../agent/test-agents.ts';
 import { codex } from './test-backends.ts';
 import { testKeptRuntime } from './test-kept-runtime.ts';
 import { testPatches } from './test-patches.ts';
-import { filesWith, inWords, KEY, prepareStage, TestChat } from './test-stage.ts';
+import { filesWith, inWords, KEY, prepareStage, SLUG, TestChat } from './test-stage.ts';
 
 const stage = await prepareStage(codex);
 const { provider } = stage;
@@ -54,7 +55,9 @@ test('the folder of a command and a patch inside a command are checked, although
   mkdirSync(join(chat.project, 'inner'));
   symlinkSync(chat.root, join(chat.project, 'link'));
   const touchIn = (workdir: string) => ({ name: 'shell_command', input: { command: 'touch made', workdir } });
-  const patching = command("apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: patched\n+x\n*** End Patch\nEOF");
+  const patching = command(
+    "cd inner && apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: patched\n+x\n*** End Patch\nEOF",
+  );
   chat.replies = ['yes', 'yes', 'no', 'yes', 'no', 'yes', 'no'];
   const results = await chat.call(touchIn('inner'), touchIn(chat.root), touchIn('link'), patching);
   expect(results.map(({ isError }) => isError)).toEqual([false, true, true, true]);
@@ -65,14 +68,48 @@ test('the folder of a command and a patch inside a command are checked, although
     'touch made',
     `cd '${chat.root}' && touch made`,
     patching.input?.command,
-    join(chat.project, 'patched'),
+    join(chat.project, 'inner', 'patched'),
   ]);
-  expect([chat.has('inner/made'), existsSync(join(chat.root, 'made')), chat.has('patched')]).toEqual([
+  expect([chat.has('inner/made'), existsSync(join(chat.root, 'made')), chat.has('inner/patched')]).toEqual([
     true,
     false,
     false,
   ]);
 });
+
+test('a model that Codex does not know edits files with a command, which is judged as a patch', async () => {
+  updateLlmConnection(SLUG, { models: ['own-model'] });
+  const patching = (path: string) =>
+    command(`apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${path}\n+x\n*** End Patch\nEOF`);
+  const inExplore = await TestChat.start(stage, 'safe', SLUG, 'own-model');
+  const plan = join(inExplore.folder, 'plans', 'plan.md');
+  expect(await inExplore.call(patching(plan), patching('made'))).toMatchObject([
+    { toolName: 'Edit', isError: false },
+    { isError: true },
+  ]);
+  expect([existsSync(plan), inExplore.has('made')]).toEqual([true, false]);
+
+  const chat = await TestChat.start(stage, 'ask', SLUG, 'own-model');
+  chat.replies = ['yes', 'no'];
+  const twoCommands = command(`${patching('second').input?.command}\ntouch third\nEOF`);
+  await chat.call(patching('first'), twoCommands);
+  expect(chat.questions).toMatchObject([
+    { type: 'file_write', command: join(chat.project, 'first') },
+    { type: 'bash', command: twoCommands.input?.command },
+  ]);
+  expect(['first', 'second', 'third'].filter((name) => chat.has(name))).toEqual(['first']);
+});
+
+test.each(['own-model', 'gpt-5', 'gpt-5.2', 'gpt-5.3-codex', 'openai/gpt-5.2-codex', 'x/openai/gpt-5.2'])(
+  'the menu offers thinking levels for %s only if Codex sends them',
+  async (model) => {
+    updateLlmConnection(SLUG, { models: [model] });
+    const chat = await TestChat.start(stage, 'safe', SLUG, model);
+    await chat.send('Hello');
+    const { reasoning } = JSON.parse(chat.lastRequest());
+    expect(Boolean(reasoning?.effort)).toBe(hasThinkingLevels(model, 'openai'));
+  },
+);
 
 test('a command finds the same programs as the application, although the profile of a login shell resets PATH', async () => {
   writeFileSync(join(homedir(), '.bash_profile'), 'export PATH=/usr/bin:/bin\n');

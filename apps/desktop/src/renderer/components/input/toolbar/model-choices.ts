@@ -1,6 +1,11 @@
 import type { ConnectionModel, LlmConnection } from '@zorva-agent/core';
 import { getModelId, isCompatProvider, providerTypeToAgentProvider } from '@zorva-agent/shared/config/connection-rules';
-import { ANTHROPIC_MODELS, getModelDisplayName, getModelShortName } from '@zorva-agent/shared/config/models';
+import {
+  ANTHROPIC_MODELS,
+  getModelDisplayName,
+  getModelShortName,
+  hasThinkingLevels,
+} from '@zorva-agent/shared/config/models';
 import { PROVIDERS } from '@zorva-agent/shared/config/providers';
 import { getProviderDisplayName } from '@/lib/provider-icons.ts';
 
@@ -26,10 +31,14 @@ export function titleOf(model: ConnectionModel, models: readonly ConnectionModel
 }
 
 /** Returns the text for the picker's button, and whether the chosen model has thinking levels. */
-export function describeModel(id: string, models: readonly ConnectionModel[]) {
-  const model = models.find((candidate) => getModelId(candidate) === id);
-  if (typeof model === 'string') return { name: model, canThink: true };
-  return { name: model?.name || getModelDisplayName(id), canThink: model?.supportsThinking !== false };
+export function describeModel(id: string, connection?: LlmConnection) {
+  const model = modelsOf(connection).find((candidate) => getModelId(candidate) === id);
+  const runtime = connection && providerTypeToAgentProvider(connection.providerType);
+  if (typeof model === 'string') return { name: model, canThink: !runtime || hasThinkingLevels(id, runtime) };
+  return {
+    name: model?.name || getModelDisplayName(id),
+    canThink: model?.supportsThinking ?? (!runtime || hasThinkingLevels(id, runtime)),
+  };
 }
 
 export function groupByProvider<Connection extends LlmConnection>(connections: readonly Connection[]) {

@@ -9,7 +9,7 @@ import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@/
 import { returnToComposer } from '@/lib/window-events.ts';
 import type { FreeFormInputProps } from '../composer-props.ts';
 import { TOOLBAR_BUTTON } from './context-badge.tsx';
-import { describeModel, fixedModelOf, modelsOf } from './model-choices.ts';
+import { describeModel, fixedModelOf } from './model-choices.ts';
 import { ModelChoice, ThinkingChoice, TokenFooter } from './model-menu.tsx';
 import { useEffectiveConnection } from './use-effective-connection.ts';
 
@@ -19,10 +19,7 @@ export function ModelPicker(props: FreeFormInputProps) {
   const { connections, connection } = useEffectiveConnection(currentConnection);
   const showsIcon = useAtomValue(showConnectionIconsAtom) && connections.length > 1;
   const fixedModel = fixedModelOf(connection);
-  const { name, canThink } = describeModel(
-    fixedModel ?? currentModel,
-    connectionUnavailable ? [] : modelsOf(connection),
-  );
+  const { name, canThink } = describeModel(fixedModel ?? currentModel, connectionUnavailable ? undefined : connection);
 
   return (
     <DropdownMenu open={isOpen} onOpenChange={setIsOpen}>
