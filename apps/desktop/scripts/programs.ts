@@ -21,6 +21,7 @@ export const TOOL_PROGRAMS: Record<ToolProgram, string> = {
   'after-crash': 'packages/shared/src/agent/kept-runtime/after-crash.ts',
   'bridge-mcp-server': 'packages/bridge-mcp-server/src/index.ts',
   'session-mcp-server': 'packages/session-mcp-server/src/index.ts',
+  'sse-relay': 'packages/shared/src/agent/codex/sse-relay.ts',
 };
 
 /**

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { McpServerConfig } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
-import { validateMcpConnection } from '../../mcp/index.ts';
+import { getToolProgram, validateMcpConnection } from '../../mcp/index.ts';
 import { SERVER_START_LIMIT_MS } from '../../source-servers/index.ts';
 import type { ToolHints } from '../gate/tool-call.ts';
 import { connectionLost } from '../kept-runtime/failure.ts';
@@ -291,6 +291,10 @@ function spellServer(server: McpServerConfig): object {
     startup_timeout_sec: SERVER_START_LIMIT_MS / 1000,
     tool_timeout_sec: 180,
   };
-  if (server.type !== 'stdio') return { ...common, url: server.url, http_headers: server.headers };
-  return { ...common, command: server.command, args: server.args, env: server.env, cwd: server.cwd };
+  if (server.type === 'stdio') {
+    return { ...common, command: server.command, args: server.args, env: server.env, cwd: server.cwd };
+  }
+  const { type, url, headers } = server;
+  if (type === 'http') return { ...common, url, http_headers: headers };
+  return { ...common, ...getToolProgram('sse-relay'), env: { ZORVA_SSE_SERVER: JSON.stringify({ url, headers }) } };
 }
