@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentEvent } from '@zorva-agent/core';
 import * as z from 'zod';
-import { BaseEventAdapter, withExitCode, type ToolResult } from '../backend/events/base-event-adapter.ts';
+import { BaseEventAdapter, withExitCode, type Todo, type ToolResult } from '../backend/events/base-event-adapter.ts';
 import { textOfBlocks } from '../backend/events/content-blocks.ts';
 import { parseReadCommand } from '../backend/events/read-command.ts';
 import { textOf, type ToolCall } from '../gate/tool-call.ts';
@@ -9,6 +9,7 @@ import { toChangedFile } from '../kept-runtime/patch.ts';
 import type { Item, Notice } from './protocol.ts';
 
 type ItemOf<Type> = Extract<Item, { type: Type }>;
+type PlanStep = Extract<Notice, { method: 'turn/plan/updated' }>['plan'][number];
 type TextComplete = Extract<AgentEvent, { type: 'text_complete' }>;
 
 const MAX_RESULT_CHARS = 100_000;
@@ -21,7 +22,6 @@ const ACTION_NAMES: Record<string, string> = { listFiles: 'List Files', search: 
 export class CodexEventAdapter extends BaseEventAdapter {
   readonly #findCall: (id: string) => ToolCall | undefined;
   readonly #completed = new Set<string>();
-  #planCount = 0;
   /** A text of the model that is held back, because the model has not said whether the text is the turn's answer. */
   #unsettledText: TextComplete | undefined;
 
@@ -56,7 +56,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
       case 'item/mcpToolCall/progress':
         return notice.message ? [{ type: 'status', message: notice.message }] : [];
       case 'turn/plan/updated':
-        return this.#showPlan(notice);
+        return this.createTodoList(notice.plan.map(toTodo), notice.explanation || undefined);
       case 'thread/tokenUsage/updated': {
         // Codex's `inputTokens` already includes the cached tokens, so they are not added.
         const { last, modelContextWindow } = notice.tokenUsage;
@@ -195,21 +195,11 @@ export class CodexEventAdapter extends BaseEventAdapter {
         return [{ type: 'info', message: 'Compacted context to fit within limits', statusType: 'compaction_complete' }];
     }
   }
+}
 
-  /** Shows the plan as a call of "TodoWrite", because the pages display the latest one as the turn's task list. */
-  #showPlan({ plan, explanation }: Extract<Notice, { method: 'turn/plan/updated' }>): AgentEvent[] {
-    if (plan.length === 0) return [];
-    const todos = plan.map(({ step: content, status }) =>
-      status === 'inProgress'
-        ? { content, status: 'in_progress', activeForm: content }
-        : { content, status: status === 'completed' ? status : 'pending' },
-    );
-    const toolUseId = `plan-${this.currentTurnId}-${this.#planCount++}`;
-    return [
-      this.createToolStart({ toolUseId, toolName: 'TodoWrite', input: { todos } }),
-      this.createToolResult({ toolUseId, result: explanation || 'Plan updated', isError: false }),
-    ];
-  }
+function toTodo({ step: content, status }: PlanStep): Todo {
+  if (status === 'inProgress') return { content, status: 'in_progress' };
+  return { content, status: status === 'completed' ? status : 'pending' };
 }
 
 function explainSilence({ status, exitCode }: ItemOf<'commandExecution'>): string {

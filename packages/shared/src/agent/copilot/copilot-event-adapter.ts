@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { SessionEvent } from '@github/copilot-sdk';
+import type { CopilotSession, SessionEvent } from '@github/copilot-sdk';
 import type { AgentEvent } from '@zorva-agent/core';
 import * as z from 'zod';
 import { BaseEventAdapter, withExitCode, type ToolResult } from '../backend/events/base-event-adapter.ts';
@@ -10,6 +10,7 @@ import { readChangedFiles } from '../kept-runtime/patch.ts';
 import { FILE_TOOLS, translateCall } from './tool-calls.ts';
 
 type DataOf<Type> = Extract<SessionEvent, { type: Type }>['data'];
+export type TodoRow = Awaited<ReturnType<CopilotSession['rpc']['plan']['readSqlTodos']>>['rows'][number];
 type Returned = NonNullable<DataOf<'tool.execution_complete'>['result']>;
 
 /** Error codes that only say that the call has failed. They are left out of the result. */
@@ -114,6 +115,16 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     }
   }
 
+  /** Shows the task list, which the model keeps in a database of the session. */
+  showTodos(rows: TodoRow[]): AgentEvent[] {
+    return this.createTodoList(
+      rows.map(({ title, description, id, status }) => ({
+        content: title || description || id || '',
+        status: status === 'in_progress' ? status : status === 'done' ? 'completed' : 'pending',
+      })),
+    );
+  }
+
   /** Includes the turn, because the pages merge texts that share an id. */
   #textId(messageId: string): string {
     return `${this.currentTurnId}__${messageId}`;
@@ -121,7 +132,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
 
   #start(data: DataOf<'tool.execution_start'>): AgentEvent {
     const { name: toolName, input } = this.#translate(data);
-    const intent = toolName === 'Bash' ? z.string().safeParse(input.description).data : undefined;
+    const intent = ['Bash', 'sql'].includes(toolName) ? z.string().safeParse(input.description).data : undefined;
     const call = { toolUseId: data.toolCallId, parentToolUseId: data.parentToolCallId, intent };
     const read = toolName === 'Bash' && parseReadCommand(textOf(input.command));
     if (read) return this.createReadToolStart(read, call);

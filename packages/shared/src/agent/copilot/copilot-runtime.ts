@@ -11,7 +11,7 @@ import { connectionLost, ExplainedError } from '../kept-runtime/failure.ts';
 import { mapServers } from '../kept-runtime/tool-servers.ts';
 import type { Conversation, ListedModel, Runtime, RuntimeMessage, RuntimePlace, Tell } from '../kept-runtime/types.ts';
 import { deferred } from '../kept-runtime/waiting.ts';
-import { CopilotEventAdapter, tellCompaction } from './copilot-event-adapter.ts';
+import { CopilotEventAdapter, tellCompaction, type TodoRow } from './copilot-event-adapter.ts';
 import { createGate, LOCKED, type CopilotGate } from './copilot-gate.ts';
 import { NOT_FOUND, mapSessionError, toListingFailure } from './errors.ts';
 import { whileAlive } from './while-alive.ts';
@@ -242,6 +242,9 @@ export class CopilotRuntime implements Runtime {
         this.#allTold = this.#allTold.then(async () => {
           tell(told.type === 'shell_backgrounded' ? await this.#describeShell(told) : told);
         });
+      if (event.type === 'session.todos_changed' && !event.agentId) {
+        this.#allTold = this.#allTold.then(async () => adapter.showTodos(await this.#readTodos()).forEach(tell));
+      }
       if (!event.agentId) hear(event, adapter);
     });
     return () => {
@@ -270,6 +273,15 @@ export class CopilotRuntime implements Runtime {
     const list = await this.#session?.rpc.tasks.list().catch(() => undefined);
     const shell = list?.tasks.find(({ id }) => id === event.shellId);
     return { ...event, shellId: event.toolUseId, outputFile: shell?.type === 'shell' ? shell.logPath : undefined };
+  }
+
+  async #readTodos(): Promise<TodoRow[]> {
+    try {
+      return (await this.#requireSession().rpc.plan.readSqlTodos()).rows;
+    } catch (error) {
+      log.debug(`Cannot read the task list: ${reasonOf(error)}`);
+      return [];
+    }
   }
 
   async #runTurn(tell: Tell, send: (session: CopilotSession) => Promise<unknown>): Promise<void> {

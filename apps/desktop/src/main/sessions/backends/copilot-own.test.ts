@@ -201,6 +201,33 @@ test('the runtime’s own tools have readable names, and a sub-agent has its typ
   expect(calls.at(-1)?.toolInput).toMatchObject({ subagent_type: 'explore' });
 });
 
+test('the task list, which the runtime keeps in a database, is shown like those of the other runtimes', async () => {
+  const chat = await TestChat.start(stage, 'safe');
+  const sql = (description: string, query: string) => ({ name: 'sql', input: { description, query } });
+  const calls = await chat.call(
+    sql(
+      'Plan the work',
+      "INSERT INTO todos (id, title, status) VALUES ('a', 'Look', 'in_progress'), ('b', 'Fix', 'pending')",
+    ),
+    sql('Tick off the first step', "UPDATE todos SET status = 'done' WHERE id = 'a'"),
+  );
+  const lists = calls.filter(({ toolName }) => toolName === 'TodoWrite').map(({ toolInput }) => toolInput?.todos);
+  expect(lists).toEqual([
+    [
+      { content: 'Look', status: 'in_progress', activeForm: 'Look' },
+      { content: 'Fix', status: 'pending' },
+    ],
+    [
+      { content: 'Look', status: 'completed' },
+      { content: 'Fix', status: 'pending' },
+    ],
+  ]);
+  expect(calls.map(({ toolIntent }) => toolIntent).filter(Boolean)).toEqual([
+    'Plan the work',
+    'Tick off the first step',
+  ]);
+});
+
 test('a failed call says why, without the general code "failure"', async () => {
   const chat = await TestChat.start(stage, 'safe');
   const [call] = await chat.call(copilot.read(join(chat.project, 'gone.txt'), 1, 2));

@@ -4,6 +4,12 @@ import { createLogger, type ScopedLogger } from '../../../utils/index.ts';
 import { textOf } from '../../gate/tool-call.ts';
 import type { ReadCommandInfo } from './read-command.ts';
 
+/** One step of the model's task list. */
+export interface Todo {
+  content: string;
+  status: 'pending' | 'in_progress' | 'completed';
+}
+
 type ToolStart = Extract<AgentEvent, { type: 'tool_start' }>;
 export type ToolResult = Extract<AgentEvent, { type: 'tool_result' }>;
 
@@ -24,6 +30,7 @@ export abstract class BaseEventAdapter {
   protected readonly log: ScopedLogger;
   readonly #commandOutput = new Map<string, string>();
   readonly #blockReasons = new Map<string, string>();
+  #todoListCount = 0;
 
   constructor(logScope: string) {
     this.log = createLogger(logScope);
@@ -79,6 +86,22 @@ export abstract class BaseEventAdapter {
     const startLine = typeof offset === 'number' ? offset : 1;
     const isKnown = !command || offset !== undefined || WHOLE_FILE.test(command);
     return { result: text, fileResult: isKnown ? { kind: 'lines', startLine } : undefined };
+  }
+
+  /**
+   * Shows the model's task list as a call of "TodoWrite", because the pages display the latest one as the turn's task
+   * list.
+   */
+  protected createTodoList(todos: Todo[], result = 'Plan updated'): AgentEvent[] {
+    if (todos.length === 0) return [];
+    const toolUseId = `plan-${this.currentTurnId}-${this.#todoListCount++}`;
+    const input = {
+      todos: todos.map((todo) => (todo.status === 'in_progress' ? { ...todo, activeForm: todo.content } : todo)),
+    };
+    return [
+      this.createToolStart({ toolUseId, toolName: 'TodoWrite', input }),
+      this.createToolResult({ toolUseId, result, isError: false }),
+    ];
   }
 
   protected createToolResult(result: Omit<ToolResult, 'type' | 'turnId' | 'toolName' | 'input'>): ToolResult {
