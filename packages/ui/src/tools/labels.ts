@@ -52,6 +52,8 @@ export function formatToolInputSummary(
   if (call.kind === 'edit' || call.kind === 'write') return relativePath(call.path ?? '', sessionFolderPath);
   // Shows only the command itself. Its folder or time limit would look like another argument: "rm -rf build /home/ann".
   if (call.kind === 'command') return summarize(call.command);
+  // The description of such a call says in words what its SQL does.
+  if (toolName === 'sql' && textIn(toolInput?.description)) return '';
   return Object.entries(fieldsIn(toolInput))
     .filter(([key, value]) => value !== undefined && value !== null && !UNSUMMARIZED_KEYS.includes(key))
     .slice(0, 2)

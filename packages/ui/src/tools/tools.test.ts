@@ -40,6 +40,7 @@ test.each([
   ['Read', { file_path: './notes.txt', _command: 'cat ./notes.txt' }, './notes.txt'],
   ['Edit', { changes: [{ path: '/w/a.ts' }, { path: './b.ts' }] }, 'a.ts, ./b.ts'],
   ['mcp__session__call_llm', { prompt: 'Long' }, ''],
+  ['sql', { description: 'Plan the work', query: 'INSERT INTO todos' }, ''],
   ['TodoWrite', { todos: [{ content: 'Mend', status: 'pending' }] }, ''],
 ])('summary of %s', (name, input, summary) =>
   expect(formatToolInputSummary(input, name, '/w/sessions/s1')).toBe(summary),

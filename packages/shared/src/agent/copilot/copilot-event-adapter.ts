@@ -132,7 +132,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
 
   #start(data: DataOf<'tool.execution_start'>): AgentEvent {
     const { name: toolName, input } = this.#translate(data);
-    const intent = ['Bash', 'sql'].includes(toolName) ? z.string().safeParse(input.description).data : undefined;
+    const intent = toolName === 'Bash' ? z.string().safeParse(input.description).data : undefined;
     const call = { toolUseId: data.toolCallId, parentToolUseId: data.parentToolCallId, intent };
     const read = toolName === 'Bash' && parseReadCommand(textOf(input.command));
     if (read) return this.createReadToolStart(read, call);

@@ -222,10 +222,6 @@ test('the task list, which the runtime keeps in a database, is shown like those 
       { content: 'Fix', status: 'pending' },
     ],
   ]);
-  expect(calls.map(({ toolIntent }) => toolIntent).filter(Boolean)).toEqual([
-    'Plan the work',
-    'Tick off the first step',
-  ]);
 });
 
 test('a failed call says why, without the general code "failure"', async () => {
