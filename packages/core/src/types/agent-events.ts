@@ -19,7 +19,8 @@ export type AgentEvent =
   | { type: 'complete'; usage?: TurnUsage };
 
 type TextEvent =
-  | { type: 'text_delta'; text: string }
+  /** `isIntermediate` is true for the model's reasoning, which is never the answer. */
+  | { type: 'text_delta'; text: string; isIntermediate?: boolean }
   /**
    * `isIntermediate` is true for a text that is followed by more work in the same turn. Such a text is not the answer.
    */

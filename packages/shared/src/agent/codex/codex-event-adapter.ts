@@ -47,9 +47,10 @@ export class CodexEventAdapter extends BaseEventAdapter {
         this.#completed.add(notice.item.id);
         return this.#complete(notice.item);
       case 'item/agentMessage/delta':
+        return this.#addPiece(notice, false);
       case 'item/reasoning/summaryTextDelta':
       case 'item/reasoning/textDelta':
-        return notice.delta ? [{ type: 'text_delta', text: notice.delta, turnId: this.#textId(notice.itemId) }] : [];
+        return this.#addPiece(notice, true);
       case 'item/commandExecution/outputDelta':
         this.accumulateOutput(notice.itemId, notice.delta);
         return [];
@@ -74,6 +75,10 @@ export class CodexEventAdapter extends BaseEventAdapter {
       default:
         return [];
     }
+  }
+
+  #addPiece({ delta: text, itemId }: { delta: string; itemId: string }, isIntermediate: boolean): AgentEvent[] {
+    return text ? [{ type: 'text_delta', text, isIntermediate, turnId: this.#textId(itemId) }] : [];
   }
 
   /** Shows a refused call that the app-server does not report. */
