@@ -135,6 +135,14 @@ test('reasoning, a list of steps and the size of the context are shown', async (
   });
 });
 
+test('reasoning that is stopped stays commentary', async () => {
+  const chat = await TestChat.start(stage, 'safe');
+  const turn = chat.send('Think', { thinking: 'Let me see. '.repeat(50), pieces: 600, delayMs: 100 });
+  await eventually(() => expect(chat.events.map(({ type }) => type)).toContain('text_delta'));
+  chat.sessions.cancelProcessing(chat.id);
+  expect(await turn).toMatchObject([{ content: expect.stringMatching(/^L/), isIntermediate: true }, { role: 'info' }]);
+});
+
 test('a failure is explained by its HTTP status, and one that Codex recovers from is not shown', async () => {
   const chat = await TestChat.start(stage, 'safe');
   const failures = [

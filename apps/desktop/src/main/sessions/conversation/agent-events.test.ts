@@ -61,6 +61,23 @@ test('of an answer that broke off and began again, only the last attempt is kept
   expect(loadStored(session)?.messages).toMatchObject([{ content: 'Hello' }, { content: 'Connection lost' }]);
 });
 
+test('reasoning that breaks off is not the answer', () => {
+  apply({ type: 'text_delta', text: 'Hm', isIntermediate: true }, { type: 'error', message: 'Connection lost' });
+  expect(session.messages).toMatchObject([{ content: 'Hm', isIntermediate: true }, { role: 'error' }]);
+  expect(session.lastFinalMessageId).toBeUndefined();
+});
+
+test('a text of a sub-agent does not end the text that is still streaming', () => {
+  apply(
+    { type: 'text_delta', text: 'Hel', turnId: 'a' },
+    { type: 'text_complete', text: 'Found it', isIntermediate: true, parentToolUseId: 'task' },
+    { type: 'text_delta', text: 'lo', turnId: 'a' },
+    { type: 'text_complete', text: 'Hello', turnId: 'a' },
+  );
+  expect(sent).toMatchObject([{ delta: 'Hel' }, { text: 'Found it' }, { delta: 'lo' }, { text: 'Hello' }]);
+  expect(sent[3]?.entry?.id).toBe(sent[0]?.entry?.id);
+});
+
 describe('a tool call', () => {
   test('is one message; its input may arrive later, and its result is sent once', () => {
     session.workingDirectory = '/home/ann/shop';

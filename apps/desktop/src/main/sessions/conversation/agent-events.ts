@@ -27,7 +27,7 @@ export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, even
   if (session.turn !== turn || session.isDeleted) return undefined;
   switch (event.type) {
     case 'text_delta':
-      addStreamedText(session, event.text, event.turnId);
+      addStreamedText(session, event);
       // A long answer may take minutes, so it is saved in between. A save that already waits will include this text.
       if (!isSaveWaiting(session)) persistSession(session);
       return undefined;
@@ -88,9 +88,10 @@ function addText(session: ManagedSession, event: Extract<AgentEvent, { type: 'te
   const { type, text, isIntermediate, turnId, parentToolUseId } = event;
   sendStreamedText(session);
   const place = { isIntermediate, turnId, parentToolUseId };
-  const id = session.streamed?.message.id;
-  session.streamed = undefined;
-  const message = addToAnswer(session, { id, role: 'assistant', content: text, ...place });
+  // A sub-agent's text arrives as a whole, perhaps while the main agent's text is still streaming.
+  const streamed = parentToolUseId ? undefined : session.streamed;
+  if (streamed) session.streamed = undefined;
+  const message = addToAnswer(session, { id: streamed?.message.id, role: 'assistant', content: text, ...place });
   if (!isIntermediate) {
     session.lastMessageRole = 'assistant';
     session.lastFinalMessageId = message.id;
@@ -101,8 +102,8 @@ function addText(session: ManagedSession, event: Extract<AgentEvent, { type: 'te
 /** Ends a streaming text that has broken off. The part that the user has seen stays in the conversation. */
 export function keepStreamedText(session: ManagedSession): void {
   sendStreamedText(session);
-  const { content: text, turnId } = session.streamed?.message ?? {};
-  if (text) addText(session, { type: 'text_complete', text, turnId });
+  const { content: text, turnId, isIntermediate } = session.streamed?.message ?? {};
+  if (text) addText(session, { type: 'text_complete', text, turnId, isIntermediate });
 }
 
 /** Tells the windows that the answer was interrupted. If `isSilent`, no notice is added to the conversation. */

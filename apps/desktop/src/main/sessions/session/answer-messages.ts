@@ -1,4 +1,4 @@
-import type { Message } from '@zorva-agent/core';
+import type { AgentEvent, Message } from '@zorva-agent/core';
 import type { ManagedSession } from './managed-session.ts';
 import { createMessage, type NewMessage } from './messages.ts';
 import type { OutgoingMessage } from './running-turn.ts';
@@ -24,14 +24,18 @@ export function findMessage({ messages }: ManagedSession, { messageId }: Outgoin
  * Adds text that the agent has just written. If `turnId` differs from that of the earlier text, the earlier text was
  * never finished, and the new text replaces it.
  */
-export function addStreamedText(session: ManagedSession, text: string, turnId?: string): void {
+export function addStreamedText(
+  session: ManagedSession,
+  { text, turnId, isIntermediate }: Extract<AgentEvent, { type: 'text_delta' }>,
+): void {
   let { streamed } = session;
   if (!streamed || streamed.message.turnId !== turnId) {
     // The new text gets the message id of the earlier text. The session's file may already contain the earlier text,
     // which is then overwritten and not shown as a second message.
     const id = streamed?.message.id;
-    const fields = { id, role: 'assistant', content: '', turnId, isStreaming: true, isPending: true } as const;
-    streamed = session.streamed = { message: createForAnswer(session, fields), unsent: '' };
+    const state = { isIntermediate, isStreaming: true, isPending: true };
+    const message = createForAnswer(session, { id, role: 'assistant', content: '', turnId, ...state });
+    streamed = session.streamed = { message, unsent: '' };
   }
   if (!streamed.unsent) setTimeout(sendStreamedText, SEND_INTERVAL_MS, session);
   streamed.unsent += text;
