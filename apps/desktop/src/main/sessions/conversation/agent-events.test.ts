@@ -74,8 +74,13 @@ test('a text of a sub-agent does not end the text that is still streaming', () =
     { type: 'text_delta', text: 'lo', turnId: 'a' },
     { type: 'text_complete', text: 'Hello', turnId: 'a' },
   );
-  expect(sent).toMatchObject([{ delta: 'Hel' }, { text: 'Found it' }, { delta: 'lo' }, { text: 'Hello' }]);
-  expect(sent[3]?.entry?.id).toBe(sent[0]?.entry?.id);
+  const entry = { id: session.messages[1]?.id };
+  expect(sent).toMatchObject([
+    { delta: 'Hel', entry },
+    { text: 'Found it' },
+    { delta: 'lo' },
+    { text: 'Hello', entry },
+  ]);
 });
 
 describe('a tool call', () => {

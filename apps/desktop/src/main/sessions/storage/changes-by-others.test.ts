@@ -113,8 +113,8 @@ test('a partial text from another instance is replaced by the complete text', as
 
 test('a streaming text is stored as partial, with the id that the complete text will have', async () => {
   await ensureMessagesLoaded(session);
-  addStreamedText(session, 'Half');
-  addStreamedText(session, ' a text');
+  addStreamedText(session, { type: 'text_delta', text: 'Half' });
+  addStreamedText(session, { type: 'text_delta', text: ' a text' });
   await expect.poll(() => session.streamed?.message.content).toBe('Half a text');
   persistSession(session);
   await flushSession(session);
