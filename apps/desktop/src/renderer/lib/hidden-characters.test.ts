@@ -9,9 +9,21 @@ test('invisible characters are shown as marks', () => {
 });
 
 test.each([
-  ['Tidy\u{E0041}\u{E0042} up\u200B\r\n\u202Enow\u{E0101}\uFE0F', 'Tidy up\nnow'],
-  ['葛\u{E0100}城 👩🏽\u200D💻 ❤\uFE0F 1\uFE0F\u20E3', undefined],
+  ['Tidy\u{E0041}\u{E0042} up\u200B\r\n\u202Enow\u{E0101}\uFE0F a\u200Cb\u200F \uFFF9', 'Tidy up\nnow ab '],
   ['❤\uFE0F\uFE0F\u200D\u200D葛\u{E0100}\u{E0101}', '❤\uFE0F葛\u{E0100}'],
-])('%j loses what is not seen, and keeps the forms of its characters', (text, visible = text) =>
-  expect(withoutHidden(text)).toBe(visible),
-);
+  [
+    '🏴\u{E0067}\u{E0062}\u{E0073}\u{E0063}\u{E0074}\u{E0067}\u{E0062}\u{E0073}',
+    '🏴\u{E0067}\u{E0062}\u{E0073}\u{E0063}\u{E0074}\u{E0067}',
+  ],
+])('%j loses what is not seen', (text, visible) => expect(withoutHidden(text)).toBe(visible));
+
+test.each([
+  ['Japanese and emoji', '葛\u{E0100}城 👩🏽\u200D💻 ❤\uFE0F ☎\uFE0E 1\uFE0F\u20E3'],
+  ['the flag of Scotland', '🏴\u{E0067}\u{E0062}\u{E0073}\u{E0063}\u{E0074}\u{E007F}'],
+  ['Persian', 'می\u200Cخواهم PDF\u200Cها ه\u200D'],
+  ['Hindi and Bengali', 'क्\u200Dष क्\u200Cष র\u200D্য'],
+  ['Arabic with the number of a verse', 'آية \u06DD12'],
+])('the writing stays as it is, and without marks: %s', (_, text) => {
+  expect(withoutHidden(text)).toBe(text);
+  expect(splitAtHidden(text)).toEqual([text]);
+});
