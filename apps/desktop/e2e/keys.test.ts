@@ -129,6 +129,32 @@ test('after a menu of the toolbar or a dialog, the composer has the focus', asyn
   await hasFocus();
 });
 
+test('after a click on a control around the message field, typing goes on in the field', async () => {
+  await page.evaluate(() => void window.appBridge.sendMessage('cart', '!hang'));
+  const after = async (words: string, click: () => Promise<void>) => {
+    await click();
+    await composer(page).and(page.locator(':focus')).waitFor();
+    await page.keyboard.type(words);
+  };
+  await composer(page).evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'line\n'.repeat(101));
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+  });
+  await after('a', () => button('pasted-text-1.txt を外す').click({ force: true }));
+  await after('b', async () => {
+    await page.locator('[data-tutorial=permission-mode-dropdown]').click();
+    await page.getByRole('option', { name: /Ultrathink/ }).click();
+  });
+  await after('c', () => button('Ultrathink をオフにする').click());
+  await after('d', async () => {
+    await page.locator('button[aria-haspopup=menu]', { hasText: 'カートの合計金額' }).click();
+    await press('Escape');
+  });
+  await after('e', () => button('停止').click());
+  expect(await typed()).toBe('Abcde');
+});
+
 test('a request to close the window closes only the question in it', async () => {
   const answer = page.evaluate(() => window.appBridge.showDeleteSessionConfirmation('Plan'));
   await page.getByRole('alertdialog').waitFor();

@@ -1,4 +1,5 @@
-import { type KeyboardEvent, useRef } from 'react';
+import { type KeyboardEvent, useContext, useRef } from 'react';
+import { CloseFocusContext } from '../context/close-focus.ts';
 
 interface Handlers {
   onKeyDown?: (event: KeyboardEvent<HTMLDivElement>) => void;
@@ -12,6 +13,7 @@ interface Handlers {
  */
 export function useQuietReturn({ onKeyDown, onEscapeKeyDown, onCloseAutoFocus }: Handlers): Handlers {
   const usedKeys = useRef(false);
+  const moveFocus = useContext(CloseFocusContext);
   return {
     onKeyDown(event) {
       usedKeys.current = true;
@@ -24,6 +26,7 @@ export function useQuietReturn({ onKeyDown, onEscapeKeyDown, onCloseAutoFocus }:
     },
     onCloseAutoFocus(event) {
       onCloseAutoFocus?.(event);
+      if (!event.defaultPrevented) moveFocus?.(event);
       if (!event.defaultPrevented && !usedKeys.current) queueMicrotask(hideRing);
     },
   };

@@ -15,7 +15,7 @@ import { SlashCommandMenu } from '@/components/input/slash-command-menu.tsx';
 import { DEFAULT_SLASH_COMMAND_GROUPS, PermissionModeIcon } from '@/components/input/slash-commands.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover.tsx';
 import { useDynamicStack } from '@/hooks/use-dynamic-stack.ts';
-import { returnToComposer, useWindowEvent } from '@/lib/window-events.ts';
+import { useWindowEvent } from '@/lib/window-events.ts';
 import { OptionBadge } from './option-badge.tsx';
 import { TaskActionMenu } from './task-action-menu.tsx';
 
@@ -118,7 +118,7 @@ export function ActiveOptionBadges({ session, onShowOverlay }: ActiveOptionBadge
   );
 }
 
-/** A badge that opens a menu. When the menu closes, the focus returns to the composer. */
+/** A badge that opens a menu. */
 function BadgeMenu(props: {
   name: string;
   align: 'start' | 'end';
@@ -129,14 +129,7 @@ function BadgeMenu(props: {
   return (
     <Popover open={isOpen} onOpenChange={setIsOpen}>
       <PopoverTrigger asChild>{props.children}</PopoverTrigger>
-      <PopoverContent
-        aria-label={props.name}
-        side="top"
-        align={props.align}
-        sideOffset={4}
-        className="w-auto p-0"
-        onCloseAutoFocus={returnToComposer}
-      >
+      <PopoverContent aria-label={props.name} side="top" align={props.align} sideOffset={4} className="w-auto p-0">
         {props.menu(() => setIsOpen(false))}
       </PopoverContent>
     </Popover>

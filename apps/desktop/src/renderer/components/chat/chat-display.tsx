@@ -10,6 +10,7 @@ import { motion } from 'motion/react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { ensureSessionMessagesLoaded, loadedSessionsAtom, sessionMetaAtomFamily } from '@/atoms/sessions.ts';
 import { Button } from '@/components/ui/button.tsx';
+import { ReturnsToComposer } from '@/components/ui/returns-to-composer.tsx';
 import { platformActionsIn } from '@/hooks/useLinkInterceptor.ts';
 import { ActiveOptionBadges } from './active-option-badges.tsx';
 import { useDiffViewerSettings } from './diff-viewer-settings.ts';
@@ -49,7 +50,9 @@ export function ChatDisplay({ sessionId, compactMode = false, children }: ChatDi
         </div>
         <div className={cn('relative w-full shrink-0', CHAT_LAYOUT.maxWidth, compactMode ? 'px-2 pb-2' : 'px-5 pb-5')}>
           {session && !compactMode && (
-            <ActiveOptionBadges key={sessionId} session={session} onShowOverlay={setOverlay} />
+            <ReturnsToComposer>
+              <ActiveOptionBadges key={sessionId} session={session} onShowOverlay={setOverlay} />
+            </ReturnsToComposer>
           )}
           {children}
         </div>

@@ -8,6 +8,7 @@ import { ShareMenuItems } from '@/components/entities/share-menu-items.tsx';
 import { HeaderIconButton } from '@/components/ui/header-icon-button.tsx';
 import { PanelHeader } from '@/components/ui/panel-header.tsx';
 import { RenameDialog } from '@/components/ui/rename-dialog.tsx';
+import { ReturnsToComposer } from '@/components/ui/returns-to-composer.tsx';
 import { RightSidebarButton } from '@/components/ui/right-sidebar-button.tsx';
 import {
   DropdownMenu,
@@ -38,7 +39,7 @@ export function ChatHeader({ session }: { session: SessionMeta }) {
   }
 
   return (
-    <>
+    <ReturnsToComposer>
       <PanelHeader
         title={title}
         isRegeneratingTitle={session.isAsyncOperationOngoing}
@@ -55,7 +56,7 @@ export function ChatHeader({ session }: { session: SessionMeta }) {
         onValueChange={setNewName}
         onSubmit={rename}
       />
-    </>
+    </ReturnsToComposer>
   );
 }
 

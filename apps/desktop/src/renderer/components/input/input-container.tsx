@@ -1,6 +1,7 @@
 import { AnimatePresence, motion, useIsPresent } from 'motion/react';
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type ReactNode, type Ref } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { ReturnsToComposer } from '@/components/ui/returns-to-composer.tsx';
 import type { FreeFormInputProps } from './composer-props.ts';
 import { FreeFormInput } from './free-form-input.tsx';
 import { StructuredInput, type StructuredInputState, type StructuredResponse } from './requests/structured-input.tsx';
@@ -60,7 +61,9 @@ export function InputContainer(props: InputContainerProps) {
           structuredInput ? 'absolute opacity-0' : 'relative',
         )}
       >
-        <FreeFormInput key={draftId} {...composer} inputRef={field} unstyled />
+        <ReturnsToComposer>
+          <FreeFormInput key={draftId} {...composer} inputRef={field} unstyled />
+        </ReturnsToComposer>
       </div>
       <AnimatePresence initial={false}>
         {structuredInput && (

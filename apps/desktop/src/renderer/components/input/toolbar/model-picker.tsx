@@ -6,7 +6,6 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '@zorva-agent/ui/ui/tool
 import { showConnectionIconsAtom } from '@/atoms/connections.ts';
 import { ConnectionIcon } from '@/components/entities/connection-icon.tsx';
 import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@/components/ui/styled-dropdown.tsx';
-import { returnToComposer } from '@/lib/window-events.ts';
 import type { FreeFormInputProps } from '../composer-props.ts';
 import { TOOLBAR_BUTTON } from './context-badge.tsx';
 import { describeModel, fixedModelOf } from './model-choices.ts';
@@ -53,13 +52,7 @@ export function ModelPicker(props: FreeFormInputProps) {
           </TooltipContent>
         )}
       </Tooltip>
-      <StyledDropdownMenuContent
-        side="top"
-        align="end"
-        sideOffset={8}
-        className="max-w-[320px] min-w-[260px]"
-        onCloseAutoFocus={returnToComposer}
-      >
+      <StyledDropdownMenuContent side="top" align="end" sideOffset={8} className="max-w-[320px] min-w-[260px]">
         <ModelChoice {...props} />
         <ThinkingChoice {...props} canThink={canThink} />
         <TokenFooter {...props.contextStatus} />

@@ -3,7 +3,6 @@ import { useState } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { SourceAvatar } from '@/components/entities/source-avatar.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover.tsx';
-import { returnToComposer } from '@/lib/window-events.ts';
 import type { LoadedSource } from '../../../../shared/types.ts';
 import { CheckMark } from '../check-mark.tsx';
 import type { FreeFormInputProps } from '../composer-props.ts';
@@ -53,7 +52,6 @@ export function SourcesBadge(props: FreeFormInputProps & { onToggle(slug: string
         align="start"
         sideOffset={8}
         className="w-auto max-w-[320px] min-w-[200px] p-0"
-        onCloseAutoFocus={returnToComposer}
       >
         {sources.length > 0 ? (
           <FilteredList

@@ -2,7 +2,7 @@ import { Check, House } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover.tsx';
 import { reportFailure } from '@/lib/failure.ts';
-import { raiseWindowEvent, returnToComposer } from '@/lib/window-events.ts';
+import { raiseWindowEvent } from '@/lib/window-events.ts';
 import { FilteredList, type ListRow } from '../filtered-list.tsx';
 import { FolderRow } from '../folder-row.tsx';
 import { getFolderName, formatPathForDisplay, sortByName } from '../folders.ts';
@@ -82,7 +82,6 @@ export function WorkingDirectoryBadge(props: WorkingDirectoryBadgeProps) {
         align="start"
         sideOffset={8}
         className="w-auto max-w-[400px] min-w-[200px] p-0"
-        onCloseAutoFocus={returnToComposer}
       >
         <FilteredList
           label="作業ディレクトリ"
