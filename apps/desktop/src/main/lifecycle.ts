@@ -73,9 +73,9 @@ export class Lifecycle {
         ? windows.broadcastToAll(channel, ...args)
         : windows.sendToWorkspace(workspaceId, channel, ...args);
     const notifications = new Notifications(shell, windows);
-    const sessions = new SessionManager(send, power, (session) => {
+    const sessions = new SessionManager(send, power, (session, question) => {
       // Quitting stops the running answers. Nobody can open their sessions from a notification any more.
-      if (!this.#quitting) void notifications.tellWithoutPage(session);
+      if (!this.#quitting) void notifications.tellOf(session, question);
     });
     const quit = () => this.quit();
     const updates = new Updater({

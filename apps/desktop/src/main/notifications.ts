@@ -2,6 +2,7 @@ import { getNotificationsEnabled, hasWorkspace } from '@zorva-agent/shared/confi
 import { setLauncherBadge, type Shell } from '@zorva-agent/shell';
 import { describeLastTurn } from '../shared/answers.ts';
 import { IPC_CHANNELS } from '../shared/channels.ts';
+import type { PermissionRequest } from '../shared/session-events.ts';
 import { application } from './application.ts';
 import { mainLog } from './logger.ts';
 import type { ManagedSession } from './sessions/session/managed-session.ts';
@@ -9,7 +10,7 @@ import type { WindowManager } from './window-manager.ts';
 
 type NotifyingShell = Pick<Shell, 'notify' | 'withdrawNotification'>;
 
-type FinishedSession = Pick<ManagedSession, 'id' | 'name' | 'hidden' | 'messages' | 'workspace'>;
+type ReportedSession = Pick<ManagedSession, 'id' | 'name' | 'hidden' | 'messages' | 'workspace'>;
 
 /** The desktop's notifications, and the number on the application's icon. */
 export class Notifications {
@@ -18,6 +19,8 @@ export class Notifications {
   /** The number of unread sessions in each workspace. The windows of the workspace report it. */
   readonly #unreadCounts = new Map<string, number>();
   #badgeCount = 0;
+  /** The permission requests that were reported, by the ids of their session and themselves. */
+  readonly #questions = new Set<string>();
 
   constructor(shell: NotifyingShell, windows: WindowManager) {
     this.#shell = shell;
@@ -25,25 +28,19 @@ export class Notifications {
   }
 
   /**
-   * Shows a notification of a finished turn, unless the user works in a window of the workspace. Every window of the
-   * workspace calls this for the same turn, so only the call of the oldest window counts.
+   * Shows a notification when a session has finished its turn, or when its agent asks for a permission. The user gets no
+   * notification while working in a window of the workspace, because the session list shows the same. Never fails.
    */
-  async tellOfAnswer(pageId: number, title: string, body: string, workspaceId: string, sessionId: string) {
-    const windows = this.#reachableWindows(workspaceId);
-    const isWanted = windows[0]?.page.id === pageId && !windows.some(({ hasFocus }) => hasFocus);
-    if (isWanted && getNotificationsEnabled()) await this.showNotification(title, body, workspaceId, sessionId);
-  }
-
-  /**
-   * Shows a notification of a finished turn if the session's workspace has no window. Otherwise, its windows call
-   * `tellOfAnswer`. Never fails.
-   */
-  async tellWithoutPage(session: FinishedSession): Promise<void> {
-    const { id, workspace, hidden } = session;
-    if (hidden || this.#reachableWindows(workspace.id).length > 0) return;
-    const { title, body } = describeLastTurn(session);
+  async tellOf(
+    { id, name, workspace, hidden, messages }: ReportedSession,
+    question?: PermissionRequest,
+  ): Promise<void> {
+    if (question && !this.#isNew(question)) return;
+    const windows = this.#windows.getAllWindowsForWorkspace(workspace.id);
+    if (hidden || windows.some(({ page, hasFocus }) => hasFocus && page.isReachable)) return;
+    const body = question ? 'エージェントが許可を待っています。' : describeLastTurn(messages);
     try {
-      if (getNotificationsEnabled()) await this.showNotification(title, body, workspace.id, id);
+      if (getNotificationsEnabled()) await this.showNotification(name || 'New message', body, workspace.id, id);
     } catch (error) {
       mainLog.error('Failed to notify:', error);
     }
@@ -81,8 +78,12 @@ export class Notifications {
     }
   }
 
-  #reachableWindows(workspaceId: string) {
-    return this.#windows.getAllWindowsForWorkspace(workspaceId).filter(({ page }) => page.isReachable);
+  /** Returns false if the question was reported before. Agents repeat their open questions for each new window. */
+  #isNew({ sessionId, requestId }: PermissionRequest): boolean {
+    const key = `${sessionId} ${requestId}`;
+    if (this.#questions.has(key)) return false;
+    this.#questions.add(key);
+    return true;
   }
 
   #open(workspaceId: string, sessionId: string): void {

@@ -9,14 +9,13 @@ export function findLastFinalMessage(messages: readonly Message[]): Message | un
   );
 }
 
-/** Returns the title and the text of the notification for a session's last turn. */
-export function describeLastTurn({ name, messages }: { name?: string; messages: readonly Message[] }) {
+/** Returns the text of the notification for a session's last turn. */
+export function describeLastTurn(messages: readonly Message[]): string {
   const ofTurn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  const signIn = ofTurn.findLast(({ authStatus }) => authStatus === 'pending');
+  if (signIn) return `${signIn.authSourceName} の認証を待っています。`;
   const told = findLastFinalMessage(ofTurn) ?? ofTurn.findLast(({ role }) => role === 'error');
-  return {
-    title: name || 'New message',
-    body: previewOf(told?.content ?? '') || 'Tolvan Agents: 新しいメッセージがあります',
-  };
+  return previewOf(told?.content ?? '') || 'Tolvan Agents: 新しいメッセージがあります';
 }
 
 function previewOf(markdown: string): string {

@@ -25,7 +25,8 @@ export function sessionHandlers({ sessions, windows, notifications }: Services) 
   return {
     [IPC_CHANNELS.GET_SESSIONS]: async (page) => {
       await sessions.initialize();
-      return timed('ipc.getSessions', () => sessions.getSessions(windows.getWorkspaceForWindow(page.id) ?? undefined));
+      const workspaceId = windows.getWorkspaceForWindow(page.id) ?? undefined;
+      return timed('ipc.getSessions', () => sessions.getSessionsForWindow(workspaceId));
     },
     [IPC_CHANNELS.GET_SESSION_MESSAGES]: taking([text], (_, id) =>
       timed('ipc.getSessionMessages', () => sessions.getSession(id)),

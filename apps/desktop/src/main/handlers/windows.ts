@@ -102,8 +102,8 @@ export function windowHandlers({ shell, windows, sessions, notifications, quit }
       );
     }),
 
-    [IPC_CHANNELS.NOTIFICATION_SHOW]: taking([text, text, text, text], (page, ...texts) =>
-      notifications.tellOfAnswer(page.id, ...texts),
+    [IPC_CHANNELS.NOTIFICATION_SHOW]: taking([text, text, text, text], (_, ...texts) =>
+      notifications.showNotification(...texts),
     ),
     [IPC_CHANNELS.BADGE_UPDATE]: taking([z.int()], updateBadge),
     [IPC_CHANNELS.BADGE_CLEAR]: (page) => updateBadge(page, 0),

@@ -8,6 +8,7 @@ import { isValidWorkspace } from '@zorva-agent/shared/workspaces';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { CredentialResponse, Outcome } from '../../shared/records.ts';
 import type { SessionCommandAnswer } from '../../shared/session-commands.ts';
+import type { PermissionRequest } from '../../shared/session-events.ts';
 import type { CreateSessionOptions, Session } from '../../shared/session.ts';
 import { SessionAgents } from './agent/agents.ts';
 import { Automation } from './automation/automation.ts';
@@ -46,12 +47,20 @@ export class SessionManager {
   readonly #context: CommandContext;
   #isReady?: Promise<void>;
 
-  /** `onComplete` is called when a session has finished its work, after the windows were told. */
-  constructor(sendToWindows: SendToWindows, power?: PowerManager, onComplete?: (session: ManagedSession) => void) {
+  /**
+   * `onNews` is called when a session has finished its work or asks for a permission, after the windows were told. Open
+   * questions are repeated for each new window.
+   */
+  constructor(
+    sendToWindows: SendToWindows,
+    power?: PowerManager,
+    onNews?: (session: ManagedSession, question?: PermissionRequest) => void,
+  ) {
     this.#registry = new SessionRegistry((workspaceId, event) => {
       sendToWindows(workspaceId, IPC_CHANNELS.SESSION_EVENT, event);
-      const finished = event.type === 'complete' && this.#registry.get(event.sessionId);
-      if (finished) onComplete?.(finished);
+      if (event.type !== 'complete' && event.type !== 'permission_request') return;
+      const session = this.#registry.get(event.sessionId);
+      if (session) onNews?.(session, event.type === 'complete' ? undefined : event.request);
     });
     const automationOf = (workspaceId: string) => this.#automations.get(workspaceId);
     const agents = new SessionAgents(
@@ -119,6 +128,18 @@ export class SessionManager {
   /** Call this after a change of the workspace's agents. */
   reloadHeartbeats(workspaceId: string): void {
     this.#automations.get(workspaceId)?.reloadHeartbeats();
+  }
+
+  /**
+   * Lists the sessions for a window that shows the workspace. The agents then repeat their open questions, because the
+   * window marks the sessions that wait for an answer.
+   */
+  getSessionsForWindow(workspaceId?: string): Session[] {
+    setImmediate(() => {
+      for (const { workspace, agent } of this.#registry.all())
+        if (!workspaceId || workspace.id === workspaceId) agent?.repeatQuestions();
+    });
+    return this.getSessions(workspaceId);
   }
 
   /** Returns sessions without their messages: those of one workspace, or all. */

@@ -3,14 +3,12 @@ import { reportAgentError } from '@/lib/crash-reports.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import type { SessionEvent } from '../../shared/types.ts';
 import { dropDraft, forgetSentText } from './drafts.ts';
-import { showSessionNotification } from './notifications.ts';
 import { dropQuestions, queueQuestion } from './questions.ts';
 import { selectedIdsAtom, selection } from './selection.ts';
 import { confirmMessage, takeBackMessage } from './send-message.ts';
 import { dropUltrathink } from './session-options.ts';
 import {
   ensureSessionMessagesLoaded,
-  getSession,
   getSessionMeta,
   reloadSessionMessages,
   removeSession,
@@ -56,11 +54,8 @@ function handleEffects(event: EventOfSession): void {
       return reportLoading(event.sessionId, reloadSessionMessages(event.sessionId));
     case 'save_failed':
       return reportFailure('セッションをディスクに保存できませんでした', new Error(event.error));
-    case 'complete': {
+    case 'complete':
       dropQuestions(event.sessionId);
-      const session = getSession(event.sessionId);
-      if (session && !session.hidden) showSessionNotification(session);
-    }
   }
 }
 

@@ -153,22 +153,6 @@ test('background work is listed until it ends, also in a page that opens later',
   expect(getSession('a')?.messages).toMatchObject([{ toolResult: 'The answer' }]);
 });
 
-test('the notification of a finished turn contains no Markdown', () => {
-  const text = '**Done** ✅\n\nAll 3 pass.';
-  routeSessionEvent({ type: 'text_complete', sessionId: 'a', text, entry: answered(text) });
-  routeSessionEvent({ type: 'complete', sessionId: 'a' });
-  expect(bridge.showNotification.mock.calls).toEqual([['A', 'Done All 3 pass.', 'w', 'a']]);
-});
-
-test('the notification of a failed turn shows the error, not an earlier answer', () => {
-  routeSessionEvent({ type: 'text_complete', sessionId: 'a', text: 'Done', entry: answered('Done') });
-  routeSessionEvent({ type: 'user_message', sessionId: 'a', message: said('Again'), status: 'accepted' });
-  const error = 'The disk is full';
-  routeSessionEvent({ type: 'error', sessionId: 'a', error, entry: answered(error, { role: 'error' }) });
-  routeSessionEvent({ type: 'complete', sessionId: 'a' });
-  expect(bridge.showNotification.mock.calls).toEqual([['A', 'The disk is full', 'w', 'a']]);
-});
-
 test('a command is shown without waiting. If it fails, it is undone and reported, and later changes stay', async () => {
   const told = vi.spyOn(toast, 'error');
   bridge.sessionCommand.mockRejectedValueOnce(new Error('Disk full'));

@@ -1,8 +1,10 @@
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { Hint } from '@zorva-agent/ui/ui/tooltip.tsx';
+import { useAtomValue } from 'jotai';
 import { memo, useState, type KeyboardEvent, type MouseEvent } from 'react';
 import { getHotkeyDisplay } from '@/actions/index.ts';
+import { pendingPermissionAtomFamily } from '@/atoms/questions.ts';
 import { setSessionStatus } from '@/atoms/session-commands.ts';
 import { getSessionSessionStatus } from '@/atoms/session-filter.ts';
 import type { SessionMeta } from '@/atoms/sessions.ts';
@@ -62,6 +64,7 @@ export const SessionItem = memo(function SessionItem({
   searchQuery = '',
   chatMatchCount,
 }: SessionItemProps) {
+  const isWaiting = useAtomValue(pendingPermissionAtomFamily(item.id)) !== undefined;
   const menu = <SessionMenu sessionId={item.id} onRename={() => handlers.onRename(item)} />;
   return (
     <ListRow
@@ -92,7 +95,9 @@ export const SessionItem = memo(function SessionItem({
         {highlightMatch(getSessionTitle(item), searchQuery)}
       </ListRowTitle>
       <span className="flex h-[18px] w-full items-center gap-1.5">
-        {item.isProcessing ? (
+        {isWaiting ? (
+          <ListBadge className="bg-info/10 text-info-text">許可待ち</ListBadge>
+        ) : item.isProcessing ? (
           <Spinner className="text-[10px] text-foreground/70" />
         ) : (
           item.hasUnread && <ListBadge className="bg-accent text-background">新着</ListBadge>
