@@ -2,10 +2,35 @@
 export interface Arguments {
   /**
    * The switches in their order. `-la` becomes the two switches `-l` and `-a`. `value` is empty for a switch without a
-   * value.
+   * value. `isFullName` is false for a long switch that may be shortened.
    */
-  switches: { name: string; value: string }[];
+  switches: { name: string; value: string; isFullName: boolean }[];
   operands: string[];
+}
+
+/** Checks whether the program may read one of its switches as one of `names`, such as '-R --recursive'. */
+export function hasSwitch({ switches }: Arguments, names: string): boolean {
+  const means = (name: string) => names.split(' ').some((each) => mayMean(name, each));
+  return switches.some(({ name, isFullName }) => (isFullName ? names.split(' ').includes(name) : means(name)));
+}
+
+/**
+ * Checks whether a program may read the written word as the switch `name`. Programs accept the beginning of a long
+ * switch, such as `--upload-pac`, and some accept `_` in place of `-`. So a beginning counts as every switch that it
+ * could mean. In `withValue` are the short switches that take a value, so that `-ojson` is only `-o`.
+ */
+export function mayMean(written: string, name: string, withValue = ''): boolean {
+  const given = written.replace(/=.*/s, '');
+  if (given === name) return true;
+  if (name.startsWith('--')) return given.length > 2 && name.startsWith(given.replaceAll('_', '-'));
+  return name.length === 2 && name.startsWith('-') && shortSwitches(written, withValue).includes(name.slice(1));
+}
+
+/** Returns the letters `l` and `a` of `-la`. For `-k2,2`, returns only the `k` if `-k` has a value. */
+export function shortSwitches(written: string, withValue: string): string[] {
+  const cluster = /^-([^-].*)$/s.exec(written)?.[1] ?? '';
+  const end = [...cluster].findIndex((letter) => withValue.includes(`-${letter}`));
+  return [...(end < 0 ? cluster : cluster.slice(0, end + 1))];
 }
 
 /**
@@ -20,12 +45,16 @@ export function readArguments(args: readonly string[], withValue: readonly strin
     const [, written, value] = /^(--[^=]+)(?:=(.*))?$/s.exec(arg) ?? [];
     if (written !== undefined) {
       const full = withValue.find((name) => name === written) ?? withValue.find((name) => name.startsWith(written));
-      result.switches.push({ name: full ?? written, value: value ?? ((full && rest.shift()) || '') });
+      const name = full ?? written;
+      result.switches.push({ name, value: value ?? ((full && rest.shift()) || ''), isFullName: full !== undefined });
     } else if (/^-./s.test(arg)) {
       const end = [...arg].findIndex((letter, index) => index > 0 && withValue.includes(`-${letter}`));
       const letters = end < 0 ? arg.slice(1) : arg.slice(1, end);
-      result.switches.push(...[...letters].map((letter) => ({ name: `-${letter}`, value: '' })));
-      if (end > 0) result.switches.push({ name: `-${arg[end]}`, value: arg.slice(end + 1) || (rest.shift() ?? '') });
+      result.switches.push(...[...letters].map((letter) => ({ name: `-${letter}`, value: '', isFullName: true })));
+      if (end > 0) {
+        const value = arg.slice(end + 1) || (rest.shift() ?? '');
+        result.switches.push({ name: `-${arg[end]}`, value, isFullName: true });
+      }
     } else {
       result.operands.push(arg);
     }

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
-import { readArguments, type Arguments } from './arguments.ts';
+import { hasSwitch, readArguments, type Arguments } from './arguments.ts';
 import { toRegex } from './guarded-files.ts';
 import { possibleTexts } from './possible-texts.ts';
 
@@ -60,11 +60,11 @@ const SEARCH_SWITCHES = {
 const grep: Reader = (args) => {
   const search = readArguments(args, SEARCH_SWITCHES.grep);
   const places = searchedPlaces(search);
-  const isRecursive = has(search, /^(?:-[rRd]|--(?:rec|der|directories))/);
+  const isRecursive = hasSwitch(search, '-r -R -d --recursive --dereference-recursive --directories');
   return {
     files: [...places, ...patternFiles(search)],
     folders: isRecursive ? orHere(places) : [],
-    followsLinks: has(search, /^(?:-R|--der)/),
+    followsLinks: hasSwitch(search, '-R --dereference-recursive'),
     leavesOut: (file) => isExcluded(search, file),
   };
 };
@@ -72,20 +72,20 @@ const grep: Reader = (args) => {
 const rg: Reader = (args) => {
   const settings = readLines(process.env.RIPGREP_CONFIG_PATH ?? '').filter((line) => line.startsWith('-'));
   const search = readArguments([...settings, ...args], SEARCH_SWITCHES.rg);
-  const places = has(search, /^--files$/) ? search.operands : searchedPlaces(search);
+  const places = hasSwitch(search, '--files') ? search.operands : searchedPlaces(search);
   const globs = search.switches.filter(({ name }) => /^(?:-g|--i?glob)$/.test(name)).map(({ value }) => value);
-  const showsHidden = has(search, /^(?:-[.u]|--(?:hid|unr|type-add|ignore-file))/);
+  const showsHidden = hasSwitch(search, '-. -u --hidden --unrestricted --type-add --ignore-file');
   return {
     files: [...places, ...patternFiles(search)],
     folders: orHere(places),
-    followsLinks: has(search, /^(?:-L|--fol)/),
+    followsLinks: hasSwitch(search, '-L --follow'),
     leavesOut: (file) => isOutsideGlobs(globs, file) ?? (isHidden(file) && !showsHidden && !isShownByProject(file)),
   };
 };
 
 const fd: Reader = (args, listsNames) => {
   const search = readArguments(args, SEARCH_SWITCHES.fd);
-  const showsHidden = has(search, /^(?:-[Hu]|--(?:hid|unr|ignore-file))/);
+  const showsHidden = hasSwitch(search, '-H -u --hidden --unrestricted --ignore-file');
   const folders = listsNames ? ['.', ...args] : [];
   return { ...nothing, folders, leavesOut: (file) => isHidden(file) && !showsHidden && !isShownByProject(file) };
 };
@@ -106,7 +106,7 @@ const find: Reader = (args, listsNames) => {
 const ls: Reader = (args, listsNames) => {
   if (!listsNames) return nothing;
   const listing = readArguments(args);
-  const showsHidden = has(listing, /^(?:-[aAf]|--al)/);
+  const showsHidden = hasSwitch(listing, '-a -A -f --all --almost-all');
   // `ls -A src | xargs cat` lists the names in `src`, but reads the files that have these names in the current folder.
   // So the current folder is included.
   return { files: args, folders: showsHidden ? ['.', ...args] : [], leavesOut: () => false };
@@ -124,7 +124,9 @@ const git: Reader = (words, listsNames) => {
   const isSearch = subcommand === 'grep';
   const files = isSearch ? searchedPlaces(readArguments(rest, SEARCH_SWITCHES.grep)) : words;
   const listsFiles = subcommand === 'ls-files' || subcommand === 'status';
-  const showsAll = has(options, /^--(?:no-in|no-ex|unt|oth)/) || (subcommand === 'ls-files' && has(options, /^-o/));
+  const showsAll =
+    hasSwitch(options, '--no-index --no-exclude-standard --untracked --untracked-files --others --ignored') ||
+    (subcommand === 'ls-files' && hasSwitch(options, '-o'));
   if (listsFiles && !listsNames) return nothing;
   const showsRemotes =
     subcommand === 'ls-remote' ||
@@ -174,7 +176,9 @@ const xargs: Reader = (args) => {
 
 /** With the switch `-m`, the program `file` reads all files in a folder, and its error messages quote them. */
 const fileFormat: Reader = (args, listsNames) =>
-  args.some((arg) => /^(?:-\w*m|--m)/.test(arg)) ? anySearch(args, listsNames) : { ...nothing, files: args };
+  hasSwitch(readArguments(args, ['-F', '-P', '-e', '-f']), '-m --magic-file')
+    ? anySearch(args, listsNames)
+    : { ...nothing, files: args };
 
 const readers = new Map<string, Reader>([
   ['grep', grep],
@@ -197,10 +201,6 @@ const readers = new Map<string, Reader>([
   ['gci', cmdlet],
   ['get-childitem', cmdlet],
 ]);
-
-function has({ switches }: Arguments, names: RegExp): boolean {
-  return switches.some(({ name }) => names.test(name));
-}
 
 const orHere = (places: readonly string[]) => (places.length > 0 ? places : ['.']);
 

@@ -255,6 +255,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('cd src; grep -r x ..'),
       ...inApp('rg -. x', 'rg -uu x', "rg -g '*' x", "rg --type-add 'x:.env' -t x x", 'rg --ignore-file a x'),
       ...inApp('git grep --untracked x', 'git grep --no-index x', 'git diff --no-index src .'),
+      ...inApp('git grep --un x', 'git ls-files --ot | xargs cat'),
       // searches that exclude other files, but not this one
       ...inApp("grep -r --exclude='.env*' --inc='.e*' x .", "grep -r --exclude=a --include='*.ts' x ."),
       ...inApp('grep -r --exclude=.ENV x .'),
@@ -285,6 +286,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('ls ${#GITHUB_TOKEN}', 'echo ${HOME:+$API_KEY}', 'echo $DATABASE_URL', 'export -p', 'set', 'declare -p'),
       ...inApp('jq -n env', "jq -n '$ENV.API_KEY'", "jq -n '[env][0].A'", 'jq -nf a.jq'),
       ...inApp(`jq -n 'import "a" as a; a::b'`, "jq -n '1-env.API_KEY'"),
+      ...inApp("jq -n '$ ENV'", "jq -n '$ # a\nENV'", `jq -n 'import # a\n"a" as a; 1'`, `jq -n '"./a" | modulemeta'`),
       ...inApp('gh pr list --json title --jq env.API_KEY', "gh api user -iq '$ENV'"),
     ]),
   )('and of the environment cannot be read by: %s', (_, call) => {
@@ -309,6 +311,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('git ls-files | grep test | xargs wc -l', 'git ls-files src | xargs -I{} head -3 {}'),
       ...inApp('cd src && grep -rn x .', 'cargo tree --locked'),
       ...inApp('echo $HOME $PATH', 'printenv PATH NODE_ENV', 'echo ${API_KEY:+set}', "jq '.web.env' a.json"),
+      ...inApp("jq '.a # the import' a.json", 'file --mime-type src/a.ts', 'rg --type ts x'),
       ...inApp("rg '$API_KEY' src", 'jq . my-env.json', 'jq . src/env.json'),
       ...inApp("gh pr list --search 'env x' --json title --jq '.[].title'"),
       ['Read', { file_path: join(app, '.env.example') }],

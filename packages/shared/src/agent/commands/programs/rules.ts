@@ -1,3 +1,4 @@
+import { mayMean, shortSwitches } from '../arguments.ts';
 import type { Word } from '../words.ts';
 
 /**
@@ -20,7 +21,7 @@ export function never(forbidden: string, withValue = ''): Rule {
   return (args) => {
     const unclear = args.find((arg) => arg.hidesSwitches || (hasWords && !arg.isExact));
     if (unclear) return explainUnclear(unclear);
-    const found = args.find((arg) => switches.some((name) => isSwitch(arg.text, name, withValue)));
+    const found = args.find((arg) => switches.some((name) => mayMean(arg.text, name, withValue)));
     return found && `\`${found.text}\` can make it write or run something. Leave it out`;
   };
 }
@@ -92,7 +93,7 @@ export function operandsOf(args: readonly Word[], withValue = ''): Word[] {
     const previous = before[index - 1]?.text ?? '';
     const isWithoutValue = (name: string) =>
       name.startsWith('--') ? !previous.includes('=') : previous.endsWith(name.slice(1));
-    return withValue.split(' ').some((name) => name !== '' && isSwitch(previous, name) && isWithoutValue(name));
+    return withValue.split(' ').some((name) => name !== '' && mayMean(previous, name) && isWithoutValue(name));
   };
   return [
     ...before.filter((arg, index) => (!arg.text.startsWith('-') || arg.text === '-') && !isValue(index)),
@@ -103,18 +104,4 @@ export function operandsOf(args: readonly Word[], withValue = ''): Word[] {
 export function explainUnclear({ text }: Word): string {
   const instead = /^[*?]/.test(text) ? `Write \`./${text}\`` : 'Write out what it stands for';
   return `\`${text}\` may turn into switches that do more. ${instead}`;
-}
-
-function isSwitch(text: string, name: string, withValue = ''): boolean {
-  const given = text.replace(/=.*/s, '');
-  if (given === name) return true;
-  if (name.startsWith('--')) return given.length > 2 && name.startsWith(given.replaceAll('_', '-'));
-  return name.length === 2 && name.startsWith('-') && shortSwitches(text, withValue).includes(name.slice(1));
-}
-
-/** Returns the letters `l` and `a` of `-la`. For `-k2,2`, returns only the `k` if `-k` has a value. */
-function shortSwitches(text: string, withValue: string): string[] {
-  const cluster = /^-([^-].*)$/s.exec(text)?.[1] ?? '';
-  const end = [...cluster].findIndex((letter) => withValue.includes(`-${letter}`));
-  return [...(end < 0 ? cluster : cluster.slice(0, end + 1))];
 }
