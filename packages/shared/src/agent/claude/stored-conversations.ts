@@ -1,4 +1,4 @@
-import { readdirSync, rmSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import * as z from 'zod';
@@ -8,15 +8,41 @@ import * as z from 'zod';
 // conversation's file instead of the id, and continues the conversation in a new file with the same id.
 
 const CONVERSATION_ID = z.uuid();
+const MESSAGE = z.object({ type: z.enum(['user', 'assistant']), uuid: z.string(), isSidechain: z.literal(false) });
 
-/** Returns the most recent file of the conversation. */
+/**
+ * Returns the most recent file of the conversation. Each new file begins with the messages of the one before. So the most
+ * recent file contains the last message of all others. The times of the files do not show this if the clock was changed.
+ */
 export function findStoredConversation(id: string): string | undefined {
   if (!CONVERSATION_ID.safeParse(id).success) return undefined;
-  return foldersIn(join(runtimeHome(), 'projects'))
+  const paths = foldersIn(join(runtimeHome(), 'projects'))
     .map((folder) => join(folder, `${id}.jsonl`))
     .map((path) => ({ path, changedAt: statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0 }))
     .filter(({ changedAt }) => changedAt > 0)
-    .toSorted((a, b) => b.changedAt - a.changedAt)[0]?.path;
+    .toSorted((a, b) => b.changedAt - a.changedAt)
+    .map(({ path }) => path);
+  if (paths.length < 2) return paths[0];
+  const contents = paths.map((path) => readFileSync(path));
+  const lastIds = contents.map(findLastMessageId);
+  return paths[contents.findIndex((content) => lastIds.every((lastId) => content.includes(lastId)))] ?? paths[0];
+}
+
+function findLastMessageId(content: Buffer): string {
+  for (let end = content.length, start; end > 0; end = start) {
+    start = content.lastIndexOf('\n', end - 1);
+    const message = MESSAGE.safeParse(parseLine(content.toString('utf8', start + 1, end)));
+    if (message.success) return message.data.uuid;
+  }
+  return '';
+}
+
+function parseLine(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined; // the runtime was killed while it wrote the line
+  }
 }
 
 /**
