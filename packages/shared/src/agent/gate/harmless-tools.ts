@@ -35,7 +35,10 @@ const CONVERSATION_TOOLS = [
 const HARMLESS_TOOLS = new Set([...READING_TOOLS, ...CONVERSATION_TOOLS].map((name) => name.toLowerCase()));
 
 const PREFERENCES_TOOL = 'mcp__preferences__update_user_preferences';
-const LONGEST_FACT = 60;
+const MOST_WORDS = 5;
+/** Letters, digits and the signs in names such as "St. John's", "Asia/Ho_Chi_Minh" or "UTC+9:00". */
+const NAME = /^(?:[\p{L}\p{M}\p{N} \u3000'’,・·/_+()-]|(?<!\p{L}{4})\.|(?<=\d):(?=\d))*$/u;
+const words = new Intl.Segmenter(undefined, { granularity: 'word' });
 
 /**
  * Checks whether a call changes nothing, so that it may run without a permission rule. Returns false for unknown tools.
@@ -56,19 +59,25 @@ export function isHarmless(call: ToolCall, session: SessionContext): boolean {
 
 /**
  * Checks for a tool whose input decides what it does, such as a script. The answer "always allow" covers no later call
- * of such a tool, and Explore mode asks the user instead of refusing the call.
+ * of such a tool.
  */
 export function asksEachTime(call: ToolCall): boolean {
   return isScript(call) || call.name === PREFERENCES_TOOL;
 }
 
 /**
- * Allows only short facts about the user. Notes and long texts are part of every later session's prompt, and could
- * contain a stranger's instructions.
+ * Allows only what can be a name, a place, a language or a time zone. Other texts could contain a stranger's
+ * instructions, and would be part of every later session's prompt.
  */
 function isPlainPreference({ name, input: { notes, ...facts } }: ToolCall): boolean {
-  const isFact = (value: unknown) => typeof value === 'string' && value.length <= LONGEST_FACT && !/[\n\r]/.test(value);
-  return name === PREFERENCES_TOOL && !notes && Object.values(facts).every(isFact);
+  return name === PREFERENCES_TOOL && !notes && Object.values(facts).every(isName);
+}
+
+function isName(value: unknown): boolean {
+  if (typeof value !== 'string' || !NAME.test(value)) return false;
+  // Foreign names in katakana are in no dictionary, so the segmenter would find several words in one of them.
+  const segments = [...words.segment(value.replace(/\p{Script=Katakana}[\p{Script=Katakana}ー]*/gu, 'ア'))];
+  return segments.filter(({ isWordLike }) => isWordLike).length <= MOST_WORDS;
 }
 
 export function isScript({ name }: ToolCall): boolean {
