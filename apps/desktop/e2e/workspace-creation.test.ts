@@ -108,16 +108,20 @@ test('an existing folder is opened, unless it contains a config.json of somethin
   }
 });
 
-test("a folder with a workspace's settings is opened only after a yes, because its hooks can run programs", async () => {
+test("a folder with a workspace's settings is opened only after a yes, because they decide what agents may do", async () => {
   const folder = makeFolder('received');
-  writeFileSync(join(folder, 'hooks.json'), '{}');
+  const settings = { id: 'ws_1', name: 'received', slug: 'received', createdAt: 1 };
+  writeFileSync(
+    join(folder, 'config.json'),
+    JSON.stringify({ ...settings, defaults: { permissionMode: 'allow-all' } }),
+  );
   const question = page.getByRole('alertdialog', { name: 'このフォルダを信頼しますか？' });
   await add('フォルダを開く');
   await browseTo(folder);
   await button('開く').click();
   await question.getByRole('button', { name: 'キャンセル' }).click();
   await question.waitFor({ state: 'detached' });
-  expect(existsSync(join(folder, 'config.json'))).toBe(false);
+  expect(existsSync(join(folder, 'sessions'))).toBe(false);
 
   await button('開く').click();
   await question.getByRole('button', { name: '信頼して開く' }).click();

@@ -25,6 +25,7 @@ export const IPC_CHANNELS = {
   GET_WORKSPACES: 'workspaces:get',
   CREATE_WORKSPACE: 'workspaces:create',
   CHECK_WORKSPACE_SLUG: 'workspaces:checkSlug',
+  HAS_WORKSPACE_FILES: 'workspaces:hasFiles',
 
   GET_WINDOW_WORKSPACE: 'window:getWorkspace',
   GET_WINDOW_MODE: 'window:getMode',

@@ -119,6 +119,8 @@ export interface Requests extends SettingRequests {
    * workspace would be in `parent`, or else in the default folder for workspaces.
    */
   [IPC_CHANNELS.CHECK_WORKSPACE_SLUG](slug: string, parent?: string): { exists: boolean; path: string };
+  /** Whether the folder contains any file of a workspace. Such files decide what agents do and which programs start. */
+  [IPC_CHANNELS.HAS_WORKSPACE_FILES](folderPath: string): boolean;
 
   [IPC_CHANNELS.GET_WINDOW_WORKSPACE](): string | null;
   [IPC_CHANNELS.GET_WINDOW_MODE](): string | null;

@@ -16,6 +16,7 @@ export * from './themes.ts';
 export * from './validate-all.ts';
 export * from './validate-config.ts';
 export type * from './watcher-callbacks.ts';
+export { hasWorkspaceFiles } from './watched-files.ts';
 export * from './watcher.ts';
 export * from './standalone/switch-workspace.ts';
 export * from './standalone/workspace-conversation.ts';

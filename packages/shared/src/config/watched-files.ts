@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Coverage } from '../utils/index.ts';
 
 // Says what each file in the configuration folder and in a workspace contains, so that a change can be reported to the
@@ -32,6 +34,12 @@ const WORKSPACE_FILES: Record<string, WatchedFile> = {
   sources: { kind: 'sources-folder' },
   skills: { kind: 'skills-folder' },
 };
+
+/** Whether the folder contains any file of a workspace, even if it is no complete workspace. */
+export function hasWorkspaceFiles(folder: string): boolean {
+  const names = [...Object.keys(WORKSPACE_FILES), 'sessions', '.claude-plugin'];
+  return names.some((name) => existsSync(join(folder, name)));
+}
 
 const SOURCE_FILES: Record<string, 'source-config' | 'source-guide' | 'source-permissions'> = {
   'config.json': 'source-config',

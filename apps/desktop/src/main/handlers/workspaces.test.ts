@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { explainFailure } from '@zorva-agent/core/utils';
@@ -28,6 +28,23 @@ test("a folder becomes a workspace, unless its config.json is a project's", asyn
   expect(await later.bridge.createWorkspace(rootPath, '仕事')).toMatchObject({ rootPath });
   expect(await bridge.checkWorkspaceSlug('my-workspace')).toMatchObject({ exists: true });
   expect(await bridge.checkWorkspaceSlug('..')).toMatchObject({ exists: false });
+});
+
+test('every single file of a workspace shows that a folder may bring settings along', async () => {
+  const { bridge, workspace } = await startHandlers();
+  const complete = workspace.rootPath;
+  for (const name of ['hooks.json', 'permissions.json', 'views.json']) writeFile(join(complete, name), {});
+  const names = readdirSync(complete);
+  const received = names.map((name) => {
+    const folder = mkdtempSync(join(homedir(), 'received-'));
+    cpSync(join(complete, name), join(folder, name), { recursive: true });
+    return folder;
+  });
+  expect(names).toContain('config.json');
+  expect(await Promise.all(received.map(bridge.hasWorkspaceFiles))).toEqual(names.map(() => true));
+
+  const project = dirname(writeFile(join(homedir(), 'images/labels/cats.txt')));
+  expect(await bridge.hasWorkspaceFiles(dirname(project))).toBe(false);
 });
 
 test.skipIf(!existsSync('/proc'))(

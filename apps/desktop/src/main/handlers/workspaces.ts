@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { basename, isAbsolute, join } from 'node:path';
 import { normalizePathForComparison } from '@zorva-agent/core/utils';
 import { followMovedWorkspace } from '@zorva-agent/shared/auth';
-import { addWorkspace, getWorkspaces, setActiveWorkspace } from '@zorva-agent/shared/config';
+import { addWorkspace, getWorkspaces, hasWorkspaceFiles, setActiveWorkspace } from '@zorva-agent/shared/config';
 import { expandPath, isEntryName, paths, readJsonFileSync } from '@zorva-agent/shared/utils';
 import {
   getDefaultWorkspacesDir,
@@ -49,6 +49,11 @@ export function workspaceHandlers({ windows }: Services) {
       const path = parent ? join(parent, slug) : getWorkspacePath(slug);
       return { exists: existsSync(path), path };
     }),
+    // A folder whose config.json belongs to another program cannot become a workspace, so its files do no harm.
+    [IPC_CHANNELS.HAS_WORKSPACE_FILES]: taking(
+      [text.refine(isAbsolute)],
+      (_, folder) => !hasForeignConfig(folder) && hasWorkspaceFiles(folder),
+    ),
   } satisfies Partial<Handlers>;
 }
 

@@ -46,21 +46,17 @@ export function AddWorkspaceStep_OpenFolder({ onCreate, ...form }: AddWorkspaceS
   );
 }
 
-/** The files and folders of a workspace that can make the application start a program or an agent. */
-const SETTINGS = ['hooks.json', 'permissions.json', 'sessions', 'sources'];
-
 /**
  * Asks the user about a folder that contains a workspace's settings, because a stranger may have written them. A cloned
  * project can contain such files too.
  */
 async function isTrusted(folder: string): Promise<boolean> {
   if (store.get(workspacesAtom).some(({ rootPath }) => rootPath === folder)) return true;
-  const found = await Promise.all(SETTINGS.map((name) => window.appBridge.checkWorkspaceSlug(name, folder)));
-  if (!found.some(({ exists }) => exists)) return true;
+  if (!(await window.appBridge.hasWorkspaceFiles(folder))) return true;
   return confirm({
     title: 'このフォルダを信頼しますか？',
     description:
-      'フォルダにワークスペースの設定が含まれています。設定内のフックやソースは、確認なしにプログラムを実行できます。作成者を信頼できる場合だけ開いてください。',
+      'フォルダにワークスペースの設定が含まれています。設定によっては、エージェントの操作やプログラムが確認なしに実行されます。作成者を信頼できる場合だけ開いてください。',
     confirmLabel: '信頼して開く',
   });
 }
