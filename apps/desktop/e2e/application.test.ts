@@ -216,10 +216,37 @@ test('a relative path in TOLVAN_CONFIG_DIR is passed on as an absolute one to pr
     .toContain(`"toolResult":"${configDir(sample.home)}"`);
 });
 
-test('without a browser, the application prints one sentence that says what is missing', () => {
+test.each([
+  ['a browser', '', '/nowhere/browser にブラウザがありません。'],
+  ['a usable configuration folder', 'file/config', '起動できません。フォルダではありません'],
+])('without %s, the application prints one sentence that says what is missing', (_, configFolder, sentence) => {
   const home = emptyHome();
   onTestFinished(() => rmSync(home, { recursive: true }));
-  const env = { ...process.env, HOME: home, TOLVAN_CONFIG_DIR: home, TOLVAN_BROWSER: '/nowhere/browser' };
+  writeFileSync(join(home, 'file'), '');
+  const env = {
+    ...process.env,
+    HOME: home,
+    TOLVAN_CONFIG_DIR: join(home, configFolder),
+    TOLVAN_BROWSER: '/nowhere/browser',
+  };
   const result = spawnSync(process.execPath, ['apps/desktop/dist/main.js'], { env, encoding: 'utf8' });
-  expect(result).toMatchObject({ status: 1, stderr: '/nowhere/browser にブラウザがありません。\n' });
+  expect(result).toMatchObject({ status: 1, stderr: expect.stringMatching(new RegExp(`^${sentence}.*\n$`)) });
+});
+
+test('a new version that fails its trial start leaves the files as the former version needs them', () => {
+  const home = emptyHome();
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const file = join(home, 'config.json');
+  writeFileSync(file, JSON.stringify({ workspaces: [], authType: 'api_key', model: 'claude-opus-4-6' }));
+  const browser = join(home, 'browser');
+  writeFileSync(browser, '#!/bin/sh\nsleep 1\nexit 1', { mode: 0o755 });
+  const env = {
+    ...process.env,
+    HOME: home,
+    TOLVAN_CONFIG_DIR: home,
+    TOLVAN_BROWSER: browser,
+    TOLVAN_LAUNCH: JSON.stringify({ installedFolder: home, updatesFolder: home, isOnTrial: true }),
+  };
+  expect(spawnSync(process.execPath, ['apps/desktop/dist/main.js'], { env }).status).toBe(1);
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ authType: 'api_key', model: 'claude-opus-4-6' });
 });

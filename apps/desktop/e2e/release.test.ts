@@ -181,12 +181,16 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb)', () => {
   });
 
   test.skipIf(!hasBusDaemon())(
-    'has its tray, and tells the desktop of a missing browser (needs dbus-daemon)',
+    'has its tray, and tells the desktop why it cannot start (needs dbus-daemon)',
     async () => {
       await expect.poll(() => desktopCalls.has('RegisterStatusNotifierItem')).toBe(true);
       const other = { TOLVAN_CONFIG_DIR: join(feed.scratch, 'other'), TOLVAN_BROWSER: '/nowhere' };
       await expect(launch([], other)).rejects.toMatchObject({ code: 1 });
       expect(desktopCalls.get('Notify')).toContain('/nowhere にブラウザがありません。');
+
+      const unusable = { TOLVAN_CONFIG_DIR: join(launcher, 'config') };
+      await expect(launch([], unusable)).rejects.toMatchObject({ code: 1 });
+      expect(desktopCalls.get('Notify')).toContainEqual(expect.stringContaining('起動できません。'));
     },
   );
 

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { explainFailure } from '@zorva-agent/core/utils';
 import { removeClientSettings } from '@zorva-agent/shared/auth/client-settings';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
 import {
@@ -27,6 +28,11 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
   const instance = await claimInstance(shellFolder, { argv, cwd: process.cwd() }, (other) => {
     if (lifecycle) lifecycle.onSecondStart(other.argv);
     else earlyStarts.push(other.argv);
+  }).catch((error: unknown) => {
+    // For example, the configuration folder cannot be written.
+    const message = `起動できません。${explainFailure(error)}`;
+    process.stderr.write(`${message}\n`);
+    return endWithAlert(message);
   });
   if (!instance) exitUntried(0); // the running instance has received the command line of this start
 
@@ -57,10 +63,14 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
     await shell.dispose();
     if (application.isOnTrial && !isExpected) process.exit(1); // tells the launcher to start the former version
     void endWatch?.(); // stops the time limit, because the alert below stays open until somebody has read it
-    // A release usually has no terminal that could show the message.
-    if (application.isPackaged) await alertThroughDesktop(application.name, message);
-    exitUntried(1);
+    await endWithAlert(message);
   }
+}
+
+/** Shows the message on the desktop, because a release usually has no terminal, and ends the process. */
+async function endWithAlert(message: string): Promise<never> {
+  if (application.isPackaged) await alertThroughDesktop(application.name, message);
+  exitUntried(1);
 }
 
 /**

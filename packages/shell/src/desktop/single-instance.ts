@@ -59,7 +59,7 @@ export async function claimInstance(
   } finally {
     if (shortFolder !== folder) await rm(dirname(shortFolder), { recursive: true });
   }
-  throw new Error(`Another instance uses ${dir} but takes no command line`);
+  throw noAnswer();
 }
 
 /**
@@ -87,6 +87,11 @@ async function socketPlace(folder: string, shortFolder: string): Promise<Place> 
       return true;
     },
   };
+}
+
+/** The user sees this text, because the start has failed. */
+function noAnswer(): Error {
+  return new Error('起動中のアプリが応答しません。そのアプリを終了してから、もう一度お試しください。');
 }
 
 async function lastNumber(folder: string): Promise<number> {
@@ -121,7 +126,7 @@ function handOver(address: string, commandLine: CommandLine): Promise<'received'
     socket.on('close', () => settle(answer === 'received' ? 'received' : 'lost'));
     socket.on('error', (error) => settle(hasCode(error, 'ECONNREFUSED', 'ENOENT') ? 'nobody' : 'lost'));
     socket.setTimeout(answerLimit, () => {
-      reject(new Error('Another instance runs but does not answer'));
+      reject(noAnswer());
       socket.destroy();
     });
   });
