@@ -90,7 +90,9 @@ export class Lifecycle {
     this.#sessions = sessions;
     this.#updates = updates;
     this.#listenForEnd();
-    void sessions.initialize(); // reads the sessions while the browser starts
+    // Reads the sessions while the browser starts. This also converts what older versions have stored, so a new version
+    // does it only when its start has succeeded: until then, the former version may have to take its place.
+    if (!application.isOnTrial) void sessions.initialize();
   }
 
   /** Opens the first windows, and begins the work in the background. */

@@ -19,7 +19,12 @@ import { createLogger, joinRunning } from '../utils/index.ts';
 import { toApiCredential, type ApiCredential } from './api-credential.ts';
 import type { OAuthFlowCallbacks } from './oauth.ts';
 import { ProviderError } from './provider-request.ts';
-import { bindingOf, deleteSourceCredentials, type SourceCredential } from './source-credential-places.ts';
+import {
+  bindingOf,
+  deleteSourceCredentials,
+  findFormerValue,
+  type SourceCredential,
+} from './source-credential-places.ts';
 import { explainForeignHost, refreshSourceTokens, signInToSource } from './source-sign-in.ts';
 import type { OAuthSessionContext } from './types.ts';
 
@@ -64,8 +69,10 @@ export class SourceCredentialManager {
     const binding = bindingOf(workspaceRootPath, config);
     if (!binding.origin)
       throw new Error(`Source ${config.slug} is a local program or folder, which takes no credential`);
-    const bound: SourceCredential = { ...credential, ...binding };
-    return getCredentialManager().set(getCredentialId(source), bound);
+    const id = getCredentialId(source);
+    const formerValue = await findFormerValue(workspaceRootPath, id);
+    const bound: SourceCredential = { ...credential, ...binding, formerValue };
+    await getCredentialManager().set(id, bound);
   }
 
   /**

@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, renameSync } from 'node:fs';
+import { cpSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import type { LoadedSource } from '@zorva-agent/core';
@@ -94,6 +94,26 @@ test('a credential that an earlier version stored by folder name is migrated, an
   expect([await tokenOf(a), await tokenOf(b)]).toEqual(['old', null]);
   addSource(a, 'shop', { mcp: { url: 'https://other.example', authType: 'bearer' } });
   expect(await tokenOf(a)).toBeNull();
+});
+
+test('a key that an earlier version has renewed meanwhile takes the place of the older one', async () => {
+  const root = addClient();
+  await manager.save(addShop(root), { value: 'older' });
+  await signInLongAgo(root);
+  await migrateSourceCredentials();
+  expect(await tokenOf(root)).toBe('old');
+  expect(await getCredentialManager().list()).toHaveLength(1);
+});
+
+test('an old credential of unknown owner never replaces a newer sign-in', async () => {
+  const [a, b] = [addClient(), addClient()];
+  addShop(a);
+  addShop(b);
+  await signInLongAgo(a);
+  await manager.save(shopOf(a), { value: 'newer' });
+  rmSync(join(b, 'sources'), { recursive: true });
+  await migrateSourceCredentials();
+  expect(await tokenOf(a)).toBe('newer');
 });
 
 test('an old credential that could belong to either of two workspaces is not used', async () => {

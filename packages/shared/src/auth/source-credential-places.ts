@@ -15,18 +15,21 @@ const log = createLogger('auth');
 export interface SourceCredential extends StoredCredential {
   /** The id in the workspace's own file. It stays the same when the folder is moved or copied. */
   folderId?: string;
+  /** The secret that an earlier version had stored when this credential was saved. It is older than this one. */
+  formerValue?: string;
 }
 
 /**
- * Moves the credentials that earlier versions stored to their current place. A credential stays unmoved and unused if
- * it could belong to several workspaces, or if the workspace's folder cannot be reached.
+ * Moves the credentials that earlier versions stored to their current place. If an earlier version was used again
+ * meanwhile, its credential is the newer one, and replaces the current one. A credential stays unmoved and unused if it
+ * could belong to several workspaces, or if the workspace's folder cannot be reached.
  */
 export async function migrateSourceCredentials(): Promise<void> {
   try {
     for (const id of await getCredentialManager().list()) {
       if (!id.workspaceId || !id.sourceId || isAbsolute(id.workspaceId)) continue;
       const [owner, ...others] = findFormerOwners(id.workspaceId, id.sourceId);
-      if (owner && others.length === 0) await moveTo(owner, id);
+      if (owner && others.length === 0) await moveTo(owner, id, (current, { value }) => value !== current.formerValue);
     }
   } catch (error) {
     // The application works without these credentials, and the next start tries again.
@@ -83,12 +86,23 @@ export function bindingOf(root: string, config: FolderSourceConfig): Pick<Source
   return { origin: getServerUrl(config)?.origin, folderId: loadWorkspaceConfig(root)?.id };
 }
 
-async function moveTo(root: string, id: CredentialId): Promise<void> {
+/** Returns the secret that an earlier version has stored for this source, and that may belong to another workspace. */
+export async function findFormerValue(root: string, id: CredentialId): Promise<string | undefined> {
+  return (await getCredentialManager().get({ ...id, workspaceId: basename(root) }))?.value;
+}
+
+/** Keeps a credential that is already in the new place, unless `replaces` says that an earlier version wrote later. */
+async function moveTo(
+  root: string,
+  id: CredentialId,
+  replaces: (current: SourceCredential, moved: SourceCredential) => boolean = () => false,
+): Promise<void> {
   const credentials = getCredentialManager();
   const credential: SourceCredential | null = await credentials.get(id);
   const config = loadSourceConfig(root, id.sourceId ?? '');
   const newId = { ...id, workspaceId: credentialScopeOf(root) };
-  if (!credential || !config || (await credentials.get(newId))) return;
+  const current: SourceCredential | null = await credentials.get(newId);
+  if (!credential || !config || (current && !replaces(current, credential))) return;
   const moved: SourceCredential = { ...bindingOf(root, config), ...credential };
   await credentials.set(newId, moved);
   await credentials.delete(id);
