@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 
 const checks: Record<string, string[]> = {
   format: ['oxfmt', '--check'],
-  lint: ['oxlint'],
+  lint: ['oxlint', '--deny-warnings'],
   'types of Node code': ['tsc', '-p', 'tsconfig.json'],
   'types of pages': ['tsc', '-p', 'tsconfig.pages.json'],
   'types of tests': ['tsc', '-p', 'tsconfig.tests.json'],
