@@ -82,7 +82,7 @@ export function sessionHandlers({ sessions, windows, notifications }: Services) 
     [IPC_CHANNELS.SESSION_COMMAND]: taking([text, sessionCommand], (_, id, command) => {
       if (command.type === 'setActiveViewing' || command.type === 'markRead') void notifications.withdraw(id);
       if (command.type === 'updateWorkingDirectory') rememberFolders([command.dir]);
-      return runCommand(sessions, id, command);
+      return runPageCommand(sessions, id, command);
     }),
     [IPC_CHANNELS.GET_PENDING_PLAN_EXECUTION]: taking([text], (_, id) => sessions.getPendingPlanExecution(id)),
     [IPC_CHANNELS.SESSION_GET_MODEL]: taking([text], async (_, id) => (await sessions.getSession(id))?.model ?? null),
@@ -101,7 +101,7 @@ export function sessionHandlers({ sessions, windows, notifications }: Services) 
   } satisfies Partial<Handlers>;
 }
 
-async function runCommand(
+async function runPageCommand(
   sessions: SessionManager,
   id: string,
   command: SessionCommand,

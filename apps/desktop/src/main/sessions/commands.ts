@@ -29,7 +29,7 @@ export interface CommandContext {
   createHeadlessAgent: CreateHeadlessAgent;
 }
 
-export async function runCommand(
+export async function applyCommand(
   { registry, sendMessage, createHeadlessAgent }: CommandContext,
   session: ManagedSession,
   command: ManagedCommand,

@@ -13,7 +13,7 @@ import type { CreateSessionOptions, Session } from '../../shared/session.ts';
 import { SessionAgents } from './agent/agents.ts';
 import { Automation } from './automation/automation.ts';
 import { killShell } from './conversation/background-calls.ts';
-import { answerWithoutSession, runCommand, type CommandContext, type ManagedCommand } from './commands.ts';
+import { answerWithoutSession, applyCommand, type CommandContext, type ManagedCommand } from './commands.ts';
 import { ConfigReactions, type SendToWindows } from './config-reactions.ts';
 import { createSession, createSubSession } from './list/creation.ts';
 import { deleteSession } from './list/deletion.ts';
@@ -266,7 +266,7 @@ export class SessionManager {
   async runCommand(sessionId: string, command: ManagedCommand): Promise<SessionCommandAnswer> {
     const session = this.#registry.get(sessionId);
     if (!session) return answerWithoutSession(sessionId, command);
-    const answer = await runCommand(this.#context, session, command);
+    const answer = await applyCommand(this.#context, session, command);
     void this.#continue(sessionId);
     return answer;
   }

@@ -2,7 +2,7 @@ import { addLlmConnection, ensureConfigDir, saveConfig } from '@zorva-agent/shar
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { beforeEach, expect, test } from 'vitest';
 import type { ChangeCommand } from '../../../shared/session-commands.ts';
-import { runCommand } from '../commands.ts';
+import { applyCommand } from '../commands.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { setSessionConnection, updateSessionModel } from './metadata.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
@@ -27,7 +27,7 @@ beforeEach(async () => {
 test('each change is saved before the windows are told, and keeps a conversation that was not loaded', async () => {
   const context = { registry, sendMessage: async () => {}, createHeadlessAgent: async () => new TestAgent(session) };
   const change = async (command: ChangeCommand) => {
-    await runCommand(context, session, command);
+    await applyCommand(context, session, command);
     expect(loadStored(session)?.messages).toEqual(conversation);
     return [loadStored(session), workspace.events.splice(0)];
   };
