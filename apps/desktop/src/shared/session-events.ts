@@ -145,7 +145,8 @@ type SessionChange =
 
 type SessionListChange =
   | { type: 'session_created'; parentSessionId?: string }
-  | { type: 'session_deleted' }
+  /** `isFolderMissing` means that another program has deleted or moved the session's folder. */
+  | { type: 'session_deleted'; isFolderMissing?: true }
   /** The session was archived together with its sub-sessions. `count` is their number, including the session itself. */
   | { type: 'session_archived_cascade'; count: number }
   | { type: 'session_deleted_cascade'; count: number };

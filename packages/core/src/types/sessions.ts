@@ -74,6 +74,8 @@ export interface SessionMetadata extends Omit<
   sessionStatus: string;
   messageCount?: number;
   planCount?: number;
+  /** The id in the session's file. It differs from `id` if the session's folder was copied or renamed. */
+  storedId?: string;
 }
 
 /** A sub-session, its parent and the parent's other sub-sessions. */

@@ -8,7 +8,7 @@ import {
   validateSourcePermissions,
   validateWorkspacePermissions,
 } from '../permissions/index.ts';
-import { getSessionFilePath, readLongSessionHeader, readSessionHeader } from '../sessions/index.ts';
+import { findSessionHeader, getSessionFilePath } from '../sessions/index.ts';
 import { downloadSkillIcon, loadAllSkills, loadSkill, skillNeedsIconDownload, validateSkill } from '../skills/index.ts';
 import {
   downloadSourceIcon,
@@ -278,7 +278,7 @@ export class ConfigWatcher {
     // constantly.
     if (!this.#callbacks.onSessionMetadataChange) return;
     const file = getSessionFilePath(this.workspaceDir, id);
-    const header = existsSync(file) ? (readSessionHeader(file) ?? readLongSessionHeader(file)) : null;
+    const header = findSessionHeader(file);
     // If the workspace's folder is missing too, the drive is not connected and the session is not deleted.
     const isDeleted = !existsSync(dirname(file)) && existsSync(getWorkspaceSessionsPath(this.workspaceDir));
     if (header || isDeleted) this.#callbacks.onSessionMetadataChange(id, header);

@@ -1,9 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import { readFileSync, renameSync, statSync } from 'node:fs';
-import { atomicWriteFileSync, firstFreeName, safeJsonParse } from '../utils/index.ts';
+import { existsSync, readFileSync, renameSync, statSync } from 'node:fs';
+import { atomicWriteFileSync, createLogger, firstFreeName, safeJsonParse, toSlug } from '../utils/index.ts';
 import { getSessionFilePath, getSessionPath } from './folders.ts';
-import { toStoredHeader } from './header.ts';
+import { toStoredHeader, type StoredHeader } from './header.ts';
+import { getExistingSessionIds, SESSION_ID_PATTERN } from './ids.ts';
+import { findSessionHeader } from './session-file.ts';
 import { listSessions } from './session-list.ts';
+
+const log = createLogger('sessions');
+
+// A session's folder can be copied on its own or with its workspace.
 
 /**
  * Whether two paths lead to the same session. This happens if a workspace is listed twice, by its folder and by a
@@ -14,32 +20,80 @@ export function isSameSession(path: string, otherPath: string): boolean {
   return one?.ino === other?.ino && one?.birthtimeMs === other?.birthtimeMs;
 }
 
-/**
- * Gives sessions of a copied workspace new ids, because two sessions with the same id cannot be open at the same time.
- * Each copy also starts a new conversation with the model, so that its messages do not appear in the original's
- * conversation.
- */
-export function renewSessionIds(workspaceRoot: string, ids: readonly string[], isTaken: (id: string) => boolean): void {
-  const sessions = listSessions(workspaceRoot);
-  const isKnown = (id: string) => isTaken(id) || sessions.some((session) => session.id === id);
-  const newIds = new Map(ids.map((id) => [id, firstFreeName(id, isKnown)]));
-  for (const { id, parentSessionId = '' } of sessions) {
-    const newId = newIds.get(id);
-    const newParentId = newIds.get(parentSessionId);
-    if (newId || newParentId) changeHeader(getSessionFilePath(workspaceRoot, id), newId, newParentId);
-    if (newId) renameSync(getSessionPath(workspaceRoot, id), getSessionPath(workspaceRoot, newId));
-  }
+/** The names of folders that contain a session, but cannot be its id. File managers give copies such names. */
+export function listUnusableNames(workspaceRoot: string): string[] {
+  const isUnusable = (name: string) =>
+    !SESSION_ID_PATTERN.test(name) && existsSync(getSessionFilePath(workspaceRoot, name));
+  return [...getExistingSessionIds(workspaceRoot)].filter(isUnusable);
 }
 
-function changeHeader(file: string, newId?: string, newParentId?: string): void {
-  const content = readFileSync(file);
-  const end = content.indexOf('\n');
-  const header = toStoredHeader(safeJsonParse(content.toString('utf8', 0, end < 0 ? undefined : end)));
-  if (newId) header.id = newId;
-  if (newParentId) header.parentSessionId = newParentId;
+/**
+ * Makes copied sessions independent of their originals, and returns their ids. `names` are the names of their folders.
+ * A session gets a new id if its folder's name cannot be an id, or if another session already has it. Each copy also
+ * starts a new conversation with the model, so that its messages do not appear in the original's conversation.
+ */
+export function detachCopies(
+  workspaceRoot: string,
+  names: readonly string[],
+  isTaken: (id: string) => boolean,
+): string[] {
+  const existing = getExistingSessionIds(workspaceRoot);
+  const newIds = new Map<string, string>();
+  for (const name of names) {
+    const mayStay = SESSION_ID_PATTERN.test(name) && !isTaken(name);
+    const id = mayStay ? name : firstFreeName(toSessionId(name), (each) => isTaken(each) || existing.has(each));
+    existing.add(id);
+    newIds.set(name, id);
+  }
+  for (const [name, id] of newIds) {
+    const file = getSessionFilePath(workspaceRoot, name);
+    const storedId = findSessionHeader(file)?.id;
+    const isRenamed = storedId !== name && !existsSync(getSessionFilePath(workspaceRoot, storedId ?? ''));
+    if (isRenamed) changeFile(file, (header) => (header.id = id));
+    else changeFile(file, (header) => detachHeader(header, id), detachMessage);
+    if (id !== name) renameSync(getSessionPath(workspaceRoot, name), getSessionPath(workspaceRoot, id));
+  }
+  for (const { id, parentSessionId = '' } of listSessions(workspaceRoot)) {
+    const newParentId = newIds.get(parentSessionId);
+    if (!newParentId || newParentId === parentSessionId) continue;
+    changeFile(getSessionFilePath(workspaceRoot, id), (header) => (header.parentSessionId = newParentId));
+  }
+  return [...newIds.values()];
+}
+
+function toSessionId(name: string): string {
+  return SESSION_ID_PATTERN.test(name) ? name : toSlug(name, 100) || 'copy';
+}
+
+function detachHeader(header: StoredHeader, id: string): void {
+  header.id = id;
   // `sdkSessionId` names the conversation that the agent runtime has stored. The runtime does not know the new id, so
   // it starts a new conversation and receives the earlier messages as text.
-  if (newId && header.sdkSessionId) header.sdkSessionId = randomUUID();
-  const messages = end < 0 ? Buffer.alloc(0) : content.subarray(end);
-  atomicWriteFileSync(file, Buffer.concat([Buffer.from(JSON.stringify(header)), messages]));
+  if (header.sdkSessionId) header.sdkSessionId = randomUUID();
+  // The public copy belongs to the original, which would lose it if the sharing were stopped here.
+  header.sharedUrl = header.sharedId = undefined;
+  header.pendingPlanExecution = undefined;
+}
+
+/** The original sends its waiting message itself. In the copy, the next message quotes it. */
+function detachMessage(line: string): string {
+  if (!line.includes('"isQueued":true')) return line;
+  const message: unknown = safeJsonParse(line);
+  return JSON.stringify({ ...Object(message), isQueued: undefined, queuedBy: undefined, isUnseen: true });
+}
+
+/** Leaves a damaged file as it is. */
+function changeFile(
+  file: string,
+  changeHeader: (header: StoredHeader) => void,
+  changeMessage = (line: string) => line,
+): void {
+  try {
+    const [headerLine = '', ...messageLines] = readFileSync(file, 'utf8').split('\n');
+    const header = toStoredHeader(safeJsonParse(headerLine));
+    changeHeader(header);
+    atomicWriteFileSync(file, [JSON.stringify(header), ...messageLines.map(changeMessage)].join('\n'));
+  } catch (error) {
+    log.error(`Cannot change the copied session ${file}:`, error);
+  }
 }

@@ -24,7 +24,9 @@ export {
 export { getKnownFile, isWrittenByOthers, readStamp, rememberFile } from './known-files.ts';
 export {
   expandSessionPath,
+  findSessionHeader,
   formatSessionFile,
+  isFileIncomplete,
   loadSession,
   makeSessionPathPortable,
   readLongSessionHeader,
@@ -37,3 +39,4 @@ export * from './persistence-queue.ts';
 export * from './session-list.ts';
 export * from './standalone/index.ts';
 export { getSessionFamily, sortSiblings } from './sub-sessions.ts';
+export { alignTimes, joinMessages } from './versions.ts';

@@ -40,6 +40,8 @@ export class SessionPersistenceQueue {
    * the version to write instead, which includes the others' changes.
    */
   onChangedByOthers?: (session: StoredSession) => StoredSession;
+  /** Called after a write has replaced a damaged file. `keptFile` is the path of a copy of the damaged file. */
+  onDamagedFileKept?: (sessionId: string, keptFile: string) => void;
   /**
    * The newest version of each session that is not on the disk yet. The key is the session's folder, because a copied
    * workspace has sessions with the same ids.
@@ -143,9 +145,10 @@ export class SessionPersistenceQueue {
       // a slow disk does not delay short sessions.
       const now = performance.now();
       this.#restsUntil.set(folder, now + (now - start) * REST_FACTOR);
-      await written;
+      const keptFile = await written;
       log.debug(`Wrote session ${session.id}`);
       if (!this.#timers.has(folder)) this.#unsaved.delete(folder);
+      if (keptFile) this.onDamagedFileKept?.(session.id, keptFile);
     } catch (error) {
       logFailure(session.id, error);
       if (this.#unsaved.has(folder) && !this.#timers.has(folder)) this.#flushAfter(RETRY_MS, folder);
@@ -158,7 +161,7 @@ export class SessionPersistenceQueue {
     }
   }
 
-  async #writeWithChangesByOthers(folder: string, session: StoredSession): Promise<void> {
+  async #writeWithChangesByOthers(folder: string, session: StoredSession): Promise<string | null> {
     for (let tries = 1; ; tries++) {
       const stamp = readStamp(join(folder, SESSION_FILE));
       try {
@@ -229,13 +232,13 @@ class ChangedMeanwhile extends Error {
 
 /**
  * Writes the session's file. Throws if another program has written the file since its stamp was `stampBefore`, because
- * the write would then delete that program's changes.
+ * the write would then delete that program's changes. Returns the path where a damaged old file was kept, or null.
  */
-async function writeSession(session: StoredSession, stampBefore: string | undefined): Promise<void> {
+async function writeSession(session: StoredSession, stampBefore: string | undefined): Promise<string | null> {
   // Creates the session's folders now, before the first `await`. If they were created later, a session that the user
   // deletes during the write would get a new folder.
   const { file, content, remember } = prepareWrite(session);
-  await atomicWriteFile(file, content, {
+  return atomicWriteFile(file, content, {
     temporaryName: TEMPORARY_SESSION_FILE,
     flush: true,
     readOld: assertReadWhole,
@@ -259,9 +262,11 @@ function prepareWrite({ ...session }: StoredSession) {
   const { id, workspaceRootPath } = session;
   assertWorkspaceThere(session);
   const folder = ensureSessionDir(workspaceRootPath, id);
+  const lastUsedAt = Date.now(); // The header gets the same time or a slightly later one.
   const remember = (temporary: string) => {
     const stamp = readStamp(temporary);
-    if (stamp) rememberFile(workspaceRootPath, id, { stamp, fields: pickSessionFields(session) });
+    const fields = { ...pickSessionFields(session), lastUsedAt };
+    if (stamp) rememberFile(workspaceRootPath, id, { stamp, fields });
   };
   return { folder, file: join(folder, SESSION_FILE), content: formatSessionFile(session, folder), remember };
 }

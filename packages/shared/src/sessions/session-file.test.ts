@@ -1,11 +1,14 @@
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { StoredSession } from '@zorva-agent/core';
 import { afterAll, expect, test } from 'vitest';
 import { getSessionFilePath, getSessionPath } from './folders.ts';
 import {
+  assertReadWhole,
+  findSessionHeader,
   formatSessionFile,
+  isFileIncomplete,
   loadSession,
   readLongSessionHeader,
   readSessionHeader,
@@ -83,6 +86,29 @@ test('A damaged field or message does not affect the others', () => {
     writeFileSync(file, text);
     expect([readSessionJsonl(file), readSessionHeader(file), readLongSessionHeader(file)]).toEqual([null, null, null]);
   }
+});
+
+test('Reads the messages of both sides of a git conflict, and those that only a copy of a sync tool has', () => {
+  const workspace = join(root, 'conflict');
+  const message = (messageId: string) => ({ id: messageId, type: 'user' as const, content: messageId, timestamp: 1 });
+  const [first, ours, theirs, last, copied] = ['first', 'ours', 'theirs', 'last', 'copied'].map(message);
+  if (!first || !ours || !theirs || !last || !copied) throw new Error('A message is missing');
+  const partial = { ...message('partial'), isPartial: true };
+  const file = store(sessionIn(workspace, { messages: [first, copied, partial] }));
+  renameSync(file, join(dirname(file), 'session (conflicted copy 2026-12-28).jsonl'));
+  const json = (...records: unknown[]) => records.map((record) => JSON.stringify(record)).join('\n');
+  const header = { id, createdAt: 1, lastUsedAt: 5 };
+  const conflict = (one: string, base: string, other: string) =>
+    `<<<<<<< HEAD\n${one}\n||||||| base\n${base}\n=======\n${other}\n>>>>>>> topic\n`;
+  const headers = conflict(json({ ...header, name: 'Ours' }), json(header), json({ ...header, isFlagged: true }));
+  writeFileSync(file, `${headers}${json(first)}\n${conflict(json(ours), '', json(theirs))}${json(last)}\n`);
+
+  const session = loadSession(workspace, id);
+  expect(session).toMatchObject({ name: 'Ours', isFlagged: true });
+  expect(session?.messages.map(({ content }) => content)).toEqual(['first', 'ours', 'theirs', 'last', 'copied']);
+  expect(session && isFileIncomplete(session)).toBe(true);
+  expect(() => assertReadWhole(file)).not.toThrow();
+  expect(findSessionHeader(file)).toMatchObject({ id, name: 'Ours', messageCount: 4, lastUsedAt: 5 });
 });
 
 test.each([8192, 8193, 100_000])('A header of %i bytes is found', (length) => {

@@ -1,7 +1,7 @@
-import { closeSync, existsSync, openSync, readFileSync, readSync } from 'node:fs';
+import { closeSync, existsSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { StoredMessage, StoredSession } from '@zorva-agent/core';
-import { isRecord } from '@zorva-agent/core/utils';
+import { hasCode, isRecord } from '@zorva-agent/core/utils';
 import { createLogger, expandPath, normalizePath, perf, safeJsonParse } from '../utils/index.ts';
 import { getSessionFilePath } from './folders.ts';
 import {
@@ -11,6 +11,7 @@ import {
   toStoredHeader,
   type StoredHeader,
 } from './header.ts';
+import { alignTimes, joinMessages, listConflictCopies, splitConflict } from './versions.ts';
 
 const log = createLogger('sessions');
 
@@ -27,22 +28,104 @@ const LINE_FEED = 10;
 /** The files that contained unreadable lines when they were last read. */
 const damagedFiles = new Set<string>();
 
+const incompleteSessions = new WeakSet<StoredSession>();
+
 /**
  * All headers are read into this buffer. The session list reads thousands of them, and creating as many buffers would
  * take time.
  */
 const fileStart = Buffer.alloc(8192);
 
-/** Returns null if the file is missing or cannot be read. */
+/**
+ * Returns null if the file is missing or cannot be read. Also adds messages that only a sync tool's copy of the file
+ * contains.
+ */
 export function loadSession(workspaceRoot: string, sessionId: string): StoredSession | null {
   const file = getSessionFilePath(workspaceRoot, sessionId);
-  const read = () => (existsSync(file) ? readSessionJsonl(file) : null);
-  const session = perf.measureSync('session.loadSession', read, { sessionId });
-  if (!session) return null;
+  const read = () => (existsSync(file) ? readAllVersions(file) : null);
+  const loaded = perf.measureSync('session.loadSession', read, { sessionId });
+  if (!loaded) return null;
   // A moved or copied file still contains its old id and workspace. They are replaced here, because the session would
   // otherwise be saved in the old place.
-  const workingDirectory = findWorkingDirectory(session, workspaceRoot);
-  return { ...session, id: sessionId, workspaceRootPath: workspaceRoot, workingDirectory };
+  const workingDirectory = findWorkingDirectory(loaded, workspaceRoot);
+  const session = { ...loaded, id: sessionId, workspaceRootPath: workspaceRoot, workingDirectory };
+  if (incompleteSessions.has(loaded)) incompleteSessions.add(session);
+  return session;
+}
+
+/**
+ * Whether the session's file is damaged, or lacked a message that was found in another version of it. The file is
+ * complete after the session has been saved.
+ */
+export function isFileIncomplete(loaded: StoredSession): boolean {
+  return incompleteSessions.has(loaded);
+}
+
+function readAllVersions(file: string): StoredSession | null {
+  const versions = [file, ...listConflictCopies(file)].flatMap((each) => readSessionJsonl(each) ?? []);
+  const [session, ...others] = versions;
+  if (!session) return null;
+  const messages = others.map((other) => other.messages.flatMap(asFinished)).reduce(joinMessages, session.messages);
+  if (messages.length === session.messages.length) return session;
+  alignTimes(messages);
+  const joined = { ...session, messages };
+  incompleteSessions.add(joined);
+  return joined;
+}
+
+/**
+ * Prepares a message from another version of the file. A partial text is left out, because its complete version may be
+ * in the file. A waiting message has been sent by the computer that wrote it.
+ */
+function asFinished(message: StoredMessage): StoredMessage[] {
+  return message.isPartial ? [] : [{ ...message, isQueued: undefined }];
+}
+
+export function readSessionJsonl(file: string): StoredSession | null {
+  damagedFiles.delete(file);
+  try {
+    const lines = splitLines(readFileSync(file));
+    if (lines.length === 0) return null;
+    const versions = splitConflict(lines).map((version) => readVersion(version, file));
+    const messages = versions.map((version) => version.messages).reduce(joinMessages);
+    const fields = versions.map((version) => version.fields).reduce((ours, theirs) => ({ ...theirs, ...ours }));
+    if (!fields.id && messages.length === 0) throw new Error('It contains neither a header nor a message');
+    alignTimes(messages);
+    const session = { id: '', workspaceRootPath: '', createdAt: messages[0]?.timestamp ?? 0, ...fields, messages };
+    if (versions.length > 1 || damagedFiles.has(file)) incompleteSessions.add(session);
+    return session;
+  } catch (error) {
+    log.debug('Failed to read session:', file, error);
+    if (!hasCode(error, 'EISDIR')) damagedFiles.add(file);
+    return null;
+  }
+}
+
+function readVersion([headerLine = '', ...messageLines]: string[], file: string) {
+  const folder = dirname(file);
+  const messages = messageLines.flatMap((line) => {
+    const message = parseMessage(line, folder);
+    if (!message) damagedFiles.add(file);
+    return message ?? [];
+  });
+  return { fields: readFields(headerLine, file), messages };
+}
+
+/** Returns no fields if the first line is damaged, because the messages can still be read then. */
+function readFields(headerLine: string, file: string): Partial<StoredSession> {
+  try {
+    const header = parseHeader(headerLine, dirname(file));
+    return {
+      ...pickSessionFields(header),
+      workspaceRootPath: expandPath(header.workspaceRootPath),
+      workingDirectory: expandPath(header.workingDirectory) || undefined,
+      tokenUsage: header.tokenUsage,
+    };
+  } catch (error) {
+    log.debug('Failed to read session header:', file, error);
+    damagedFiles.add(file);
+    return {};
+  }
 }
 
 /** Reads only the first bytes of the file. Returns null for the few headers that are longer. */
@@ -55,28 +138,22 @@ export function readLongSessionHeader(file: string): StoredHeader | null {
   return readHeader(file, Infinity);
 }
 
-export function readSessionJsonl(file: string): StoredSession | null {
-  try {
-    const folder = dirname(file);
-    const [headerLine, ...messageLines] = splitLines(readFileSync(file));
-    if (headerLine === undefined) return null;
-    const header = parseHeader(headerLine, folder);
-    const workingDirectory = expandPath(header.workingDirectory) || undefined;
-    return {
-      ...pickSessionFields(header),
-      workspaceRootPath: expandPath(header.workspaceRootPath),
-      workingDirectory,
-      messages: messageLines.flatMap((line) => {
-        const message = parseMessage(line, folder);
-        if (!message) damagedFiles.add(file);
-        return message ?? [];
-      }),
-      tokenUsage: header.tokenUsage,
-    };
-  } catch (error) {
-    log.debug('Failed to read session:', file, error);
-    return null;
-  }
+/**
+ * Reads the header of any session file. If the first line is damaged or in conflict, the header is made from the rest
+ * of the file. Its id is empty if no header was found, so that the session stays in the list. Returns null if the file
+ * does not exist.
+ */
+export function findSessionHeader(file: string): StoredHeader | null {
+  return readSessionHeader(file) ?? readLongSessionHeader(file) ?? recoverHeader(file);
+}
+
+function recoverHeader(file: string): StoredHeader | null {
+  const changedAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs;
+  if (changedAt === undefined) return null;
+  const session = readSessionJsonl(file);
+  if (session) return { ...createSessionHeader(session), lastUsedAt: session.lastUsedAt ?? changedAt };
+  const preview = 'このセッションのファイルを読み取れません';
+  return { id: '', workspaceRootPath: '', createdAt: changedAt, lastUsedAt: changedAt, messageCount: 0, preview };
 }
 
 /**

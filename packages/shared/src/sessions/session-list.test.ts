@@ -28,7 +28,7 @@ function writeHeader(id: string, header: Record<string, unknown>): void {
 
 const listedIds = () => listSessions(workspace).map(({ id }) => id);
 
-test('Lists the most recently written session first, reads headers of any length, and skips damaged files', () => {
+test('Lists the most recently written session first, reads headers of any length, and names damaged files', () => {
   writeHeader('old', { lastUsedAt: 1 });
   writeHeader('long', { lastUsedAt: 2, labels: ['長い'.repeat(5000)] });
   writeHeader('new', { lastUsedAt: 3 });
@@ -36,7 +36,9 @@ test('Lists the most recently written session first, reads headers of any length
   mkdirSync(getSessionPath(workspace, 'empty'));
   mkdirSync(getSessionPath(workspace, 'damaged'));
   writeFileSync(getSessionFilePath(workspace, 'damaged'), '{"id": "dam');
-  expect(listedIds()).toEqual(['new', 'long', 'old']);
+  const [damaged, ...others] = listSessions(workspace);
+  expect(damaged).toMatchObject({ id: 'damaged', preview: 'このセッションのファイルを読み取れません' });
+  expect(others.map(({ id }) => id)).toEqual(['new', 'long', 'old']);
 });
 
 test('Listing a missing workspace creates no folder', () => {
@@ -70,7 +72,7 @@ test('Deletes the files of an interrupted write, but not those of a running one'
   const folders = () => readdirSync(join(workspace, 'sessions')).toSorted();
   await expect.poll(folders).toEqual(['damaged', 'half-deleted', 'running']);
   expect(existsSync(join(getSessionPath(workspace, 'half-deleted'), 'plans', 'plan.md'))).toBe(true);
-  expect(listedIds()).toEqual(['running']);
+  expect(listedIds()).toEqual(['running', 'damaged']);
 });
 
 test('An entry contains the number of plans when it is sent to a page', () => {

@@ -8,7 +8,7 @@ import { listPlanFileNames, SESSION_FILE, TEMPORARY_SESSION_FILE } from './folde
 import { findWorkingDirectory } from './header.ts';
 import { SESSION_ID_PATTERN } from './ids.ts';
 import { sessionPersistenceQueue } from './persistence-queue.ts';
-import { readLongSessionHeader, readSessionHeader } from './session-file.ts';
+import { findSessionHeader } from './session-file.ts';
 
 // Lists the sessions of a workspace. It reads only the first line of each file, because there may be thousands.
 
@@ -38,7 +38,7 @@ function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
   const folder = getWorkspaceSessionsPath(workspaceRoot);
   return ids.flatMap((id) => {
     const file = `${folder}/${id}/${SESSION_FILE}`;
-    const header = readSessionHeader(file) ?? readLongSessionHeader(file);
+    const header = findSessionHeader(file);
     if (!header) return [];
     const workingDirectory = findWorkingDirectory(header, workspaceRoot);
     // Adds the fields to the header object itself, because copying thousands of headers takes as long as reading them.
@@ -47,6 +47,7 @@ function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
       // original.
       id,
       workspaceRootPath: workspaceRoot,
+      storedId: header.id,
       // Keeps a status that the workspace no longer has, because the user may add the status again.
       sessionStatus: header.sessionStatus ?? header.todoState ?? 'todo',
       workingDirectory,

@@ -61,15 +61,16 @@ export async function atomicWriteFile(
   file: string,
   content: string | Uint8Array,
   options: WriteOptions = {},
-): Promise<void> {
+): Promise<string | null> {
   const { target, temporary, mode } = planWrite(file, options);
   try {
     await fsAsync.rm(temporary, { force: true });
     await fsAsync.writeFile(temporary, content, { flag: 'wx', mode, flush: options.flush });
     if (mode !== undefined) await fsAsync.chmod(temporary, mode);
-    if (options.readOld) keepDamagedFile(target, options.readOld, linkOrMove);
+    const keptFile = options.readOld ? keepDamagedFile(target, options.readOld, linkOrMove) : null;
     options.beforeReplacing?.(temporary);
     await retry(() => fsAsync.rename(temporary, target));
+    return keptFile;
   } catch (error) {
     await fsAsync.rm(temporary, { force: true });
     throw error;

@@ -1,4 +1,5 @@
 import {
+  cpSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -19,7 +20,7 @@ import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { ConfigReactions } from './config-reactions.ts';
 import { createSession } from './list/creation.ts';
 import { setActiveViewingSession } from './list/read-state.ts';
-import { getSessions } from './conversation/loading.ts';
+import { getSession, getSessions, loadSessionsFromDisk } from './conversation/loading.ts';
 import type { ManagedSession } from './session/managed-session.ts';
 import { persistSession } from './storage/persistence.ts';
 import { RunningTurn } from './session/running-turn.ts';
@@ -204,4 +205,47 @@ test('a session that another instance creates or deletes appears or disappears h
       { type: 'session_created', sessionId: 'two' },
       { type: 'session_deleted', sessionId: 'two' },
     ]);
+});
+
+test('a session whose folder is away for a moment returns complete, even if an older version returns', async () => {
+  const { id: workspaceId, rootPath } = addWorkspace({ name: 'Moved', rootPath: mkdtempSync(join(homedir(), 'w-')) });
+  reactions.setupConfigWatcher(rootPath, workspaceId);
+  const { registry } = workspace;
+  const ids = () => getSessions(registry, workspaceId).map(({ id }) => id);
+  const folder = join(rootPath, 'sessions', 'one');
+  const messages = ['First', 'Second'].map((content) => ({ id: content, type: 'user' as const, content }));
+  const store = (count: number) =>
+    saveSession({ id: 'one', workspaceRootPath: rootPath, createdAt: 1, messages: messages.slice(0, count) });
+  await store(1);
+  cpSync(folder, `${rootPath}-old`, { recursive: true });
+  await store(2);
+  loadSessionsFromDisk(registry);
+  await getSession(registry, 'one');
+
+  for (const from of [`${rootPath}-away`, `${rootPath}-old`]) {
+    renameSync(folder, `${rootPath}-away`);
+    await expect.poll(ids).toEqual([]);
+    expect(workspace.events.at(-1)).toMatchObject({ type: 'session_deleted', isFolderMissing: true });
+    renameSync(from, folder);
+    await expect.poll(ids).toEqual(['one']);
+    await expect.poll(() => loadStored(registry.require('one'))?.messages).toMatchObject(messages);
+  }
+});
+
+test('a session folder that is copied while the application runs appears when the copy is complete', async () => {
+  const { id: workspaceId, rootPath } = addWorkspace({ name: 'Copied', rootPath: mkdtempSync(join(homedir(), 'w-')) });
+  reactions.setupConfigWatcher(rootPath, workspaceId);
+  await saveSession({
+    id: 'copied',
+    workspaceRootPath: rootPath,
+    createdAt: 1,
+    messages: [],
+    sharedUrl: 'https://a.test',
+  });
+  const { registry } = workspace;
+  loadSessionsFromDisk(registry);
+  cpSync(join(rootPath, 'sessions', 'copied'), join(rootPath, 'sessions', 'copied 2'), { recursive: true });
+  const sessions = () => getSessions(registry, workspaceId).map(({ id, sharedUrl }) => [id, sharedUrl]);
+  await expect.poll(sessions, { timeout: 10_000 }).toContainEqual(['copied-2', undefined]);
+  expect(sessions()).toContainEqual(['copied', 'https://a.test']);
 });

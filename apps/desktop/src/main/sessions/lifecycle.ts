@@ -11,8 +11,9 @@ import { createLogger } from '@zorva-agent/shared/utils';
 import { startFolderList } from '../chosen-folders.ts';
 import { interruptAnswer, keepStreamedText } from './conversation/agent-events.ts';
 import { findMessage } from './session/answer-messages.ts';
-import { keepChangesInSaves } from './storage/changes-by-others.ts';
+import { keepChangesInSaves, takeOverChanges } from './storage/changes-by-others.ts';
 import { loadSessionsFromDisk } from './conversation/loading.ts';
+import { tellOfKeptFiles } from './list/kept-files.ts';
 import { dropAgent, type ManagedSession } from './session/managed-session.ts';
 import { persistSession, tellOfFailedSaves } from './storage/persistence.ts';
 import type { SessionRegistry } from './session/session-registry.ts';
@@ -31,6 +32,7 @@ const LAST_WORDS_LIMIT_MS = 4000;
 export async function startSessions(registry: SessionRegistry): Promise<void> {
   tellOfFailedSaves(registry);
   keepChangesInSaves(registry);
+  tellOfKeptFiles(registry);
   try {
     migrateLegacyLlmConnectionsConfig();
     migrateOrphanedDefaultConnections();
@@ -87,6 +89,8 @@ function leaveTurn(session: ManagedSession): void {
 function endSession(session: ManagedSession): void {
   leaveTurn(session);
   try {
+    // The file may just have been replaced by an older one. If the session was never opened, the file has all of it.
+    if (session.messagesLoaded) takeOverChanges(session);
     session.agent?.forceAbort('user_stop');
     session.agent?.dispose();
   } catch (error) {

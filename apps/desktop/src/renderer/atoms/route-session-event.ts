@@ -1,6 +1,8 @@
+import { toast } from 'sonner';
 import { type EventOfSession, processEvent } from '@/event-processor/processor.ts';
 import { reportAgentError } from '@/lib/crash-reports.ts';
 import { reportFailure } from '@/lib/failure.ts';
+import { getSessionTitle } from '@/lib/session-title.ts';
 import type { SessionEvent } from '../../shared/types.ts';
 import { dropDraft, forgetSentText } from './drafts.ts';
 import { dropQuestions, queueQuestion } from './questions.ts';
@@ -27,6 +29,7 @@ export function routeSessionEvent(event: SessionEvent): void {
   const { type, sessionId } = event;
   const isCascade = type === 'session_deleted_cascade' || type === 'session_archived_cascade';
   const ids = isCascade ? [...childrenOf(sessionId), sessionId] : [sessionId];
+  if (type === 'session_deleted' && event.isFolderMissing) reportMissingFolder(sessionId);
   if (type === 'session_deleted' || type === 'session_deleted_cascade') return ids.forEach(forgetSession);
 
   if (!getSessionMeta(sessionId)) return fetchSession(sessionId);
@@ -57,6 +60,16 @@ function handleEffects(event: EventOfSession): void {
     case 'complete':
       dropQuestions(event.sessionId);
   }
+}
+
+/** Explains why the session disappears from the list. If many disappear at once, they share one toast. */
+function reportMissingFolder(id: string): void {
+  const session = getSessionMeta(id);
+  if (!session || session.hidden) return;
+  toast.warning(`「${getSessionTitle(session)}」のフォルダがなくなりました`, {
+    id: 'missing-session-folder',
+    description: '元に戻すと、また一覧に表示されます。',
+  });
 }
 
 /** Loads a session that the page does not have yet, because another window, a hook or an agent has created it. */

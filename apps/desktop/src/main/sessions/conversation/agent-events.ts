@@ -109,7 +109,8 @@ export function keepStreamedText(session: ManagedSession): void {
 /** Tells the windows that the answer was interrupted. If `isSilent`, no notice is added to the conversation. */
 export function interruptAnswer(session: ManagedSession, isSilent = false): void {
   sendStreamedText(session);
-  const message = isSilent ? undefined : createMessage({ role: 'info', content: 'Response interrupted' });
+  const fields = { role: 'info', content: 'Response interrupted' } as const;
+  const message = isSilent ? undefined : createMessage(fields, session.messages.at(-1));
   if (message) session.messages.push(message);
   session.tell({ type: 'interrupted', message });
   finishOpenTools(session);
@@ -118,7 +119,7 @@ export function interruptAnswer(session: ManagedSession, isSilent = false): void
 /** Shows a notice in the windows. Only the notice of a compaction is stored. */
 function addNotice(session: ManagedSession, event: Extract<AgentEvent, { type: 'info' }>): void {
   const { message: content, statusType } = event;
-  if (!statusType) return session.tell(event, createMessage({ role: 'info', content }));
+  if (!statusType) return session.tell(event, createMessage({ role: 'info', content }, session.messages.at(-1)));
   const notice = addToAnswer(session, { role: 'info', content, statusType });
   // Stores that the compaction is complete, because an accepted plan may be waiting for it.
   markCompactionComplete(session.workspace.rootPath, session.id).catch((error: unknown) =>

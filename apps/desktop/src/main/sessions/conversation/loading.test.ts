@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { StoredAttachment, StoredMessage, StoredSession, Workspace } from '@zorva-agent/core';
 import { addLlmConnection, addWorkspace, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
 import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
-import { ensureAttachmentsDir, getSessionPath, saveSession } from '@zorva-agent/shared/sessions';
+import { ensureAttachmentsDir, getInstanceId, getSessionPath, saveSession } from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { endSessions, startSessions } from '../lifecycle.ts';
@@ -83,6 +83,31 @@ test('the sessions of a copied workspace get new ids and conversations of their 
     const shown = await getSession(registry, 'one-2');
     const ownAttachment = join(getSessionPath(copy.rootPath, 'one-2'), 'attachments/1_notes.txt');
     expect(shown?.messages).toMatchObject([{ content: ownAttachment }]);
+  }
+});
+
+test('a copied session folder is a session of its own, without the public link and the waiting message', async () => {
+  const waiting = { ...hello, isQueued: true, queuedBy: getInstanceId() };
+  const fields = { sharedUrl: 'https://a.test/1', sharedId: '1', sdkSessionId: 'known-to-the-runtime' };
+  await store('one', { ...fields, name: 'One', messages: [waiting] });
+  await store('moved', fields);
+  const folderOf = (name: string) => join(workspace.rootPath, 'sessions', name);
+  for (const name of ['one 2', 'oneのコピー', 'one-copy']) cpSync(folderOf('one'), folderOf(name), { recursive: true });
+  renameSync(folderOf('moved'), folderOf('moved away'));
+
+  for (let starts = 0; starts < 2; starts++) {
+    const registry = load();
+    const ids = getSessions(registry).map(({ id }) => id);
+    expect(ids.toSorted()).toEqual(['moved-away', 'one', 'one-2', 'one-3', 'one-copy']);
+    for (const id of ids) await getSession(registry, id);
+    expect(registry.require('one')).toMatchObject({ ...fields, messageQueue: [{ text: 'Hello' }] });
+    expect(registry.require('moved-away')).toMatchObject(fields);
+    for (const id of ['one-2', 'one-3', 'one-copy']) {
+      const copy = registry.require(id);
+      expect(copy).toMatchObject({ name: 'One', messageQueue: [], messages: [{ content: 'Hello', isUnseen: true }] });
+      expect([copy.sharedUrl, copy.sharedId]).toEqual([undefined, undefined]);
+      expect(copy.sdkSessionId).not.toBe(fields.sdkSessionId);
+    }
   }
 });
 

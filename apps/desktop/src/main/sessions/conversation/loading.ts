@@ -1,19 +1,24 @@
-import { existsSync } from 'node:fs';
-import type { Message, StoredAttachment, StoredMessage, Workspace } from '@zorva-agent/core';
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Message, SessionMetadata, StoredAttachment, StoredMessage, Workspace } from '@zorva-agent/core';
 import type { SentAttachment } from '@zorva-agent/shared/agent';
 import { readFileAttachment } from '@zorva-agent/shared/attachments';
 import { getWorkspaces } from '@zorva-agent/shared/config';
 import {
-  getExistingSessionIds,
+  detachCopies,
   getInstanceId,
   getSessionFilePath,
   getSessionPath,
+  isFileIncomplete,
   isSameSession,
   isWrittenByOthers,
   listSessions,
+  listUnusableNames,
   loadNewestSession,
   readSessionMetadata,
-  renewSessionIds,
+  rememberFile,
+  SESSION_ID_PATTERN,
 } from '@zorva-agent/shared/sessions';
 import { validateSessionStatus } from '@zorva-agent/shared/statuses';
 import { createLogger, isFolder } from '@zorva-agent/shared/utils';
@@ -23,13 +28,16 @@ import { withStreamedText } from '../session/answer-messages.ts';
 import { watchBackground } from './background-calls.ts';
 import { takeOverChanges } from '../storage/changes-by-others.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
-import { storedToMessage } from '../session/messages.ts';
-import { UNREADABLE_CONVERSATION } from '../storage/persistence.ts';
+import { INTERRUPTED, storedToMessage } from '../session/messages.ts';
+import { persistSession, UNREADABLE_CONVERSATION } from '../storage/persistence.ts';
 import type { OutgoingMessage } from '../session/running-turn.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
 import { sessionMaker } from '../storage/stored-sessions.ts';
 
 const log = createLogger('session');
+
+/** A copied folder counts as complete when nothing in it has changed for this time. */
+const COPY_PAUSE_MS = 2000;
 
 /** Loads all sessions of all workspaces. Reads only the first line of each file. */
 export function loadSessionsFromDisk(registry: SessionRegistry): void {
@@ -44,19 +52,27 @@ export function loadAddedWorkspace(registry: SessionRegistry, workspaceId: strin
   if (workspace) loadWorkspaceSessions(registry, workspace);
 }
 
-/** Loads a session that another instance of the application has created or restored. */
+/**
+ * Loads a session whose folder has appeared while the application runs, because another instance has created it or a
+ * file manager has copied or restored it.
+ */
 export function loadAddedSession(registry: SessionRegistry, workspaceId: string, sessionId: string): void {
   const workspace = getWorkspaces().find(({ id }) => id === workspaceId);
+  if (!workspace) return;
+  const isReturned =
+    existsSync(getSessionFilePath(workspace.rootPath, sessionId)) && registry.restore(workspace, sessionId);
   // Does nothing if this process itself is creating or deleting the session.
-  if (!workspace || !isWrittenByOthers(workspace.rootPath, sessionId)) return;
+  if (!isReturned && !isWrittenByOthers(workspace.rootPath, sessionId)) return;
   loadAddedWorkspace(registry, workspaceId);
   const metadata = registry.get(sessionId) ? undefined : readSessionMetadata(workspace.rootPath, sessionId);
+  if (metadata && isCopy(registry, workspace, metadata)) return loadCopy(registry, workspace, sessionId);
   if (metadata) {
     // The file's permission mode is ignored, because an agent may have written the file to get more rights.
     const stored = Object.assign(metadata, { permissionMode: undefined });
     registry.add(sessionMaker(workspace, registry.sendToWorkspace)(stored));
   }
   const session = registry.get(sessionId);
+  if (session && isReturned) takeOverChanges(session);
   session?.tell({ type: 'session_created', parentSessionId: session.parentSessionId });
 }
 
@@ -72,6 +88,8 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
   // Throws if the file cannot be read. If the conversation were empty instead, the next save would delete the stored
   // one.
   if (!stored && !isGone(session)) throw new Error(UNREADABLE_CONVERSATION);
+  // If the file returns later, its messages are then added to the session.
+  if (!stored) rememberFile(session.workspace.rootPath, session.id, { stamp: '', fields: {} });
   const messages = stored?.messages ?? [];
   session.messages = messages.map(closeTool).map(storedToMessage);
   session.enabledSourceSlugs ??= stored?.enabledSourceSlugs;
@@ -80,6 +98,7 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
     type === 'user' && isQueued && queuedBy === instance;
   session.messageQueue.push(...messages.filter(isWaiting).map(toOutgoing));
   session.messagesLoaded = true;
+  if (stored && isFileIncomplete(stored)) persistSession(session);
 }
 
 /** Returns the sessions without their messages, the last active first. */
@@ -118,27 +137,51 @@ function withoutTakenMark(messages: Message[], { turn }: ManagedSession): Messag
 }
 
 function loadWorkspaceSessions(registry: SessionRegistry, workspace: Workspace): void {
+  const { rootPath } = workspace;
   try {
     const toSession = sessionMaker(workspace, registry.sendToWorkspace);
-    renewCopiedSessions(registry, workspace);
-    for (const metadata of listSessions(workspace.rootPath)) {
+    let stored = listSessions(rootPath);
+    const copies = stored.filter((session) => isCopy(registry, workspace, session)).map(({ id }) => id);
+    copies.push(...listUnusableNames(rootPath));
+    if (copies.length > 0) {
+      log.info(`${copies.length} sessions of ${rootPath} are copies`);
+      detachCopies(rootPath, copies, (id) => registry.get(id) !== undefined);
+      stored = listSessions(rootPath);
+    }
+    for (const metadata of stored) {
       // Sessions are looked up by id alone, so only the first of several sessions with the same id is loaded.
       if (!registry.get(metadata.id)) registry.add(toSession(metadata));
     }
   } catch (error) {
-    log.error(`Failed to load the sessions of ${workspace.rootPath}:`, error);
+    log.error(`Failed to load the sessions of ${rootPath}:`, error);
   }
 }
 
-function renewCopiedSessions(registry: SessionRegistry, { rootPath }: Workspace): void {
-  const isCopied = (id: string) => {
-    const original = registry.get(id)?.workspace.rootPath;
-    return original !== undefined && !isSameSession(getSessionPath(original, id), getSessionPath(rootPath, id));
-  };
-  const ids = [...getExistingSessionIds(rootPath)].filter(isCopied);
-  if (ids.length === 0) return;
-  log.info(`${ids.length} sessions of ${rootPath} are copies, and get new ids`);
-  renewSessionIds(rootPath, ids, (id) => registry.get(id) !== undefined);
+/** Whether the session's folder is a copy of another session's, which was copied alone or with its workspace. */
+function isCopy(registry: SessionRegistry, { rootPath }: Workspace, { id, storedId }: SessionMetadata): boolean {
+  const original = registry.get(id)?.workspace.rootPath;
+  if (original !== undefined) return !isSameSession(getSessionPath(original, id), getSessionPath(rootPath, id));
+  if (!SESSION_ID_PATTERN.test(id)) return true;
+  return Boolean(storedId) && storedId !== id && existsSync(getSessionFilePath(rootPath, storedId ?? ''));
+}
+
+/** Loads a copied session when its folder is complete, because a file manager may still be copying the files in it. */
+function loadCopy(registry: SessionRegistry, workspace: Workspace, folderName: string): void {
+  const { id: workspaceId, rootPath } = workspace;
+  if (isChanging(getSessionPath(rootPath, folderName))) {
+    sleep(COPY_PAUSE_MS, undefined, { ref: false })
+      .then(() => loadAddedSession(registry, workspaceId, folderName))
+      .catch((error: unknown) => log.error(`Cannot load the copied session ${folderName}:`, error));
+    return;
+  }
+  const ids = detachCopies(rootPath, [folderName], (id) => registry.get(id) !== undefined);
+  for (const id of ids) loadAddedSession(registry, workspaceId, id);
+}
+
+function isChanging(folder: string): boolean {
+  const paths = readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => join(folder, name));
+  const changeTimes = paths.map((path) => statSync(path, { throwIfNoEntry: false })?.ctimeMs ?? 0);
+  return changeTimes.some((time) => Math.abs(Date.now() - time) < COPY_PAUSE_MS);
 }
 
 /**
@@ -152,7 +195,7 @@ function isGone({ id, workspace: { rootPath } }: ManagedSession): boolean {
 /** Ends a tool call that was running when the application ended. Otherwise it would be shown as running for ever. */
 function closeTool(message: StoredMessage): StoredMessage {
   if (message.toolStatus !== 'executing') return message;
-  return { ...message, toolStatus: 'completed', isError: true, content: 'Interrupted', toolResult: 'Interrupted' };
+  return { ...message, toolStatus: 'completed', isError: true, content: INTERRUPTED, toolResult: INTERRUPTED };
 }
 
 function toOutgoing({ id, content, attachments, ultrathink }: StoredMessage): OutgoingMessage {

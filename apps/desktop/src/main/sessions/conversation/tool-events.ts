@@ -3,6 +3,7 @@ import { formatPathsToRelative, formatToolInputPaths } from '@zorva-agent/shared
 import { MODEL_REGISTRY } from '@zorva-agent/shared/config';
 import { addToAnswer } from '../session/answer-messages.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
+import { INTERRUPTED } from '../session/messages.ts';
 import { resolveToolDisplayMeta } from './tool-display.ts';
 
 type ToolStart = Extract<AgentEvent, { type: 'tool_start' }>;
@@ -102,7 +103,7 @@ export function finishOpenTools(session: ManagedSession, reason?: string): void 
   }
 }
 
-export function interruptTool(session: ManagedSession, { toolUseId, toolName }: Message, result = 'Interrupted'): void {
+export function interruptTool(session: ManagedSession, { toolUseId, toolName }: Message, result = INTERRUPTED): void {
   if (toolUseId) finishTool(session, { type: 'tool_result', toolUseId, toolName, result, isError: true });
 }
 

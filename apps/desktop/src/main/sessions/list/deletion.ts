@@ -4,7 +4,7 @@ import * as storage from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { endShells } from '../conversation/background-calls.ts';
 import { getFamily } from './families.ts';
-import { ensureMessagesLoaded } from '../conversation/loading.ts';
+import { ensureMessagesLoaded, loadAddedSession } from '../conversation/loading.ts';
 import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
 
@@ -21,10 +21,13 @@ export async function deleteSession(registry: SessionRegistry, session: ManagedS
   if (!isDeleted) throw new Error('セッションのファイルの一部を削除できませんでした。');
 }
 
-/** Removes a session whose folder was deleted outside this application. */
+/** Removes a session whose folder was deleted or moved away outside this application, until the folder returns. */
 export async function forgetDeletedSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
+  const { id, workspace } = session;
   await endSession(registry, session);
-  registry.sendToWorkspace(session.workspace.id, { type: 'session_deleted', sessionId: session.id });
+  registry.sendToWorkspace(workspace.id, { type: 'session_deleted', sessionId: id, isFolderMissing: true });
+  registry.keepMissing(session);
+  loadAddedSession(registry, workspace.id, id); // The folder may have returned in the meantime.
 }
 
 /** Deletes a session with its sub-sessions. Returns how many folders were deleted. */

@@ -60,9 +60,9 @@ export function withStreamedText(session: ManagedSession): Message[] {
 
 function createForAnswer(session: ManagedSession, fields: NewMessage): Message {
   const { messages } = session;
-  const message = createMessage(fields);
   const end = findEndOfAnswer(session);
   const last = messages[end - 1];
+  const message = createMessage(fields, last);
   // The new message gets the time of the message before it. Windows sort messages by time, so they place it directly
   // after that message.
   return last && end < messages.length ? { ...message, timestamp: last.timestamp } : message;

@@ -10,13 +10,24 @@ function nextTimestamp(): number {
 
 export type NewMessage = Omit<Message, 'id' | 'timestamp'> & Partial<Pick<Message, 'id'>>;
 
-/** Creates a message with the current time, and with a new id if none is given. */
-export function createMessage({ id = generateMessageId(), ...fields }: NewMessage): Message {
+/**
+ * Creates a message with the current time, and with a new id if none is given. `before` is the message that it follows.
+ * The new message is always later, even if `before` comes from a computer whose clock is ahead.
+ */
+export function createMessage({ id = generateMessageId(), ...fields }: NewMessage, before?: Message): Message {
   return {
     id: fields.role === 'plan' ? id.replace('msg', 'plan') : id,
-    timestamp: nextTimestamp(),
+    timestamp: Math.max(nextTimestamp(), (before?.timestamp ?? 0) + 1),
     ...fields,
   };
+}
+
+/** The result of a tool call that was stopped, or that was still running when the application ended. */
+export const INTERRUPTED = 'Interrupted';
+
+/** Whether the session's file contains the message. Texts between tool calls and status lines are not saved. */
+export function isSaved({ role, isIntermediate }: Message): boolean {
+  return role !== 'status' && !isIntermediate;
 }
 
 export function messageToStored(message: Message): StoredMessage {

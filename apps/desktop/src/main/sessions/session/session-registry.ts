@@ -1,3 +1,4 @@
+import type { Workspace } from '@zorva-agent/core';
 import type { ManagedSession, SendToWorkspace } from './managed-session.ts';
 
 interface RegistryObserver {
@@ -14,6 +15,8 @@ export class SessionRegistry {
   readonly sendToWorkspace: SendToWorkspace;
   readonly #sessions = new Map<string, ManagedSession>();
   readonly #observers = new Set<RegistryObserver>();
+  /** Sessions whose folder was moved away or deleted outside this application. They stay complete if it returns. */
+  readonly #missing = new Map<string, ManagedSession>();
 
   constructor(sendToWorkspace: SendToWorkspace) {
     this.sendToWorkspace = sendToWorkspace;
@@ -45,6 +48,21 @@ export class SessionRegistry {
     if (session) session.isDeleted = true;
     this.#sessions.delete(sessionId);
     for (const observer of this.#observers) observer.onRemoved(sessionId);
+  }
+
+  /** Keeps a removed session, because its folder may return. */
+  keepMissing(session: ManagedSession): void {
+    this.#missing.set(session.id, session);
+  }
+
+  /** Adds the session again if its folder was missing. Call this when the folder exists. */
+  restore(workspace: Workspace, sessionId: string): boolean {
+    const session = this.#missing.get(sessionId);
+    if (session?.workspace.id !== workspace.id) return false;
+    this.#missing.delete(sessionId);
+    session.isDeleted = false;
+    this.add(session);
+    return true;
   }
 
   /** Returns a function that removes the observer. */

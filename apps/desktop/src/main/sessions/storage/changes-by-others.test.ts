@@ -1,15 +1,19 @@
-import { writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { StoredMessage, StoredSession } from '@zorva-agent/core';
 import { formatSessionFile, getSessionFilePath, getSessionPath, loadSession } from '@zorva-agent/shared/sessions';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { addStreamedText, addToAnswer } from '../session/answer-messages.ts';
-import { keepChangesInSaves } from './changes-by-others.ts';
+import { keepChangesInSaves, takeOverChanges } from './changes-by-others.ts';
+import { tellOfKeptFiles } from '../list/kept-files.ts';
+import { storedToMessage } from '../session/messages.ts';
 import { ensureMessagesLoaded, getSession } from '../conversation/loading.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
-import { flushSession, persistSession } from './persistence.ts';
+import { flushSession, isAheadOfFile, persistSession } from './persistence.ts';
 import { RunningTurn } from '../session/running-turn.ts';
 import { changeSession } from './session-changes.ts';
-import { conversation, loadStored, TestWorkspace } from '../session/test-session.ts';
+import { conversation, loadStored, TestAgent, TestWorkspace } from '../session/test-session.ts';
 
 let workspace: TestWorkspace;
 let session: ManagedSession;
@@ -98,6 +102,84 @@ test('when two instances answer at once, each save keeps the messages and the ch
   expect(stored).toMatchObject({ name: 'New', isFlagged: false });
   expect(contents(stored?.messages).toSorted()).toEqual(['Done', 'Fix the build', 'Fixed', 'From elsewhere']);
   expect(contents(session.messages)).toEqual(contents(stored?.messages));
+});
+
+describe('when a sync tool replaces the file by another version', () => {
+  const file = () => getSessionFilePath(session.workspace.rootPath, session.id);
+  const question: StoredMessage = { id: 'message-3', type: 'user', content: 'And now?', timestamp: 3 };
+  const reply: StoredMessage = { id: 'message-4', type: 'assistant', content: 'Now too', timestamp: 4 };
+  let older: Buffer;
+
+  beforeEach(async () => {
+    await ensureMessagesLoaded(session);
+    persistSession(session);
+    await flushSession(session);
+    older = readFileSync(file());
+    await sleep(2);
+    session.messages.push(...[question, reply].map(storedToMessage));
+    Object.assign(session, { name: 'Better' });
+    persistSession(session);
+    await flushSession(session);
+  });
+
+  test('an older one gets the messages and fields that it lacks, and the windows and the agent notice nothing', async () => {
+    const agent = new TestAgent(session);
+    session.agent = agent;
+    writeFileSync(file(), older);
+    takeOverChanges(session);
+    await flushSession(session);
+    expect(loadStored(session)?.name).toBe('Better');
+    expect(contents(loadStored(session)?.messages)).toEqual(['Fix the build', 'Fixed', 'And now?', 'Now too']);
+    expect([workspace.events, agent.isDisposed]).toEqual([[], false]);
+  });
+
+  test('one from a second computer is merged with it, and then both instances stay quiet', async () => {
+    const clockBehind = { ...answer, id: 'theirs', timestamp: 1 };
+    writeFileSync(file(), older);
+    writeElsewhere(({ messages }) => void messages.push({ ...question, id: 'asked', content: 'Theirs' }, clockBehind));
+    takeOverChanges(session);
+    await flushSession(session);
+    const merged = ['Fix the build', 'Fixed', 'Theirs', 'From elsewhere', 'And now?', 'Now too'];
+    const merges = [contents(loadStored(session)?.messages), contents(session.messages)];
+    expect(merges.map((each) => each.toSorted())).toEqual([merged.toSorted(), merged.toSorted()]);
+    expect(merges[0]).toEqual(merges[1]);
+    // The answer stays behind its question, although its time is earlier.
+    expect(merges[0]?.indexOf('From elsewhere')).toBe((merges[0]?.indexOf('Theirs') ?? 0) + 1);
+    const times = session.messages.map(({ timestamp }) => timestamp);
+    expect(times).toEqual(times.toSorted((a, b) => a - b));
+
+    writeElsewhere((stored) => (stored.messages = stored.messages.slice(2).concat(stored.messages.slice(0, 2))));
+    const written = readFileSync(file());
+    takeOverChanges(session);
+    expect(isAheadOfFile(session)).toBe(false);
+    expect(readFileSync(file())).toEqual(written);
+    expect(contents(session.messages)).toEqual(contents(loadStored(session)?.messages));
+  });
+
+  test('a damaged one is replaced, and a copy of it is kept and named in the conversation', async () => {
+    tellOfKeptFiles(workspace.registry);
+    writeFileSync(file(), `{"id": "dam\n${JSON.stringify(answer)}\n{"id": "message-`);
+    const damaged = readFileSync(file(), 'utf8');
+    takeOverChanges(session);
+    await flushSession(session);
+    const kept = readdirSync(dirname(file())).filter((name) => name.includes('broken'));
+    expect(kept.map((name) => readFileSync(join(dirname(file()), name), 'utf8'))).toEqual([damaged]);
+    await expect.poll(() => session.messages.at(-1)?.content).toContain(kept[0]);
+    await flushSession(session);
+    expect(loadStored(session)).toMatchObject({ name: 'Better', hasUnread: true });
+    expect(contents(loadStored(session)?.messages).toSorted()).toEqual(contents(session.messages).toSorted());
+    expect(session.messages).toHaveLength(5);
+  });
+
+  test('a message that is answered here does not wait again', async () => {
+    writeElsewhere(({ messages }) => {
+      messages.splice(2, 2, { ...question, isQueued: true }, { ...reply, id: 'theirs' });
+    });
+    takeOverChanges(session);
+    await flushSession(session);
+    expect(loadStored(session)?.messages.some(({ isQueued }) => isQueued)).toBe(false);
+    expect(session.messages).toHaveLength(5);
+  });
 });
 
 test('a partial text from another instance is replaced by the complete text', async () => {

@@ -1,8 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Message, SessionPersistentFields, StoredMessage } from '@zorva-agent/core';
 import {
+  alignTimes,
+  createSessionHeader,
   getKnownFile,
   getSessionFilePath,
+  isFileIncomplete,
+  joinMessages,
   loadSession,
   pickSessionFields,
   readSessionMetadata,
@@ -14,19 +18,21 @@ import {
 import { validateSessionStatus } from '@zorva-agent/shared/statuses';
 import type { EventContent } from '../../../shared/session-events.ts';
 import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
-import { isFromFile, messageToStored, storedToMessage } from '../session/messages.ts';
-import { isAheadOfFile, readHeader, toStoredSession } from './persistence.ts';
+import { INTERRUPTED, isFromFile, isSaved, messageToStored, storedToMessage } from '../session/messages.ts';
+import { isAheadOfFile, persistSession, readHeader, toStoredSession } from './persistence.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
 import { sessionMaker } from './stored-sessions.ts';
 
-// A session's file can also be changed by an editor, or by another instance of the application that shares the folder.
+// A session's file can also be changed by an editor, a sync tool, git, or another instance of the application that
+// shares the folder. The file and the session are then compared, and each gets what it lacks.
 
 /**
- * Reads what others have written into the session's file, and tells the windows. Call this before a session is used or
- * changed. Does nothing while the session has unsaved changes, because saving them also merges the changes of others.
+ * Reads what others have written into the session's file, and tells the windows. Saves the session if the file lacks a
+ * part of it, because an older file may have replaced the newer one. Call this before a session is used or changed.
+ * Does nothing while the session has unsaved changes, because saving them also merges the changes of others.
  */
 export function takeOverChanges(session: ManagedSession): void {
-  if (!isAheadOfFile(session)) merge(session);
+  if (!isAheadOfFile(session) && merge(session)) persistSession(session);
 }
 
 /**
@@ -42,30 +48,33 @@ export function keepChangesInSaves(registry: SessionRegistry): void {
   };
 }
 
-function merge(session: ManagedSession): void {
+/** Returns whether the file lacks a part of the session. */
+function merge(session: ManagedSession): boolean {
   const { id, workspace, messagesLoaded } = session;
   const { rootPath } = workspace;
   // The stamp contains the size and time of the file, and so shows whether the file has changed. It is read first, so
   // that a write during the reading below is noticed the next time.
   const stamp = readStamp(getSessionFilePath(rootPath, id));
   const known = getKnownFile(rootPath, id);
-  if (!stamp || stamp === known?.stamp) return;
+  if (!stamp || stamp === known?.stamp) return false;
   const metadata = readSessionMetadata(rootPath, id);
+  if (!metadata) return false;
   const stored = messagesLoaded ? loadSession(rootPath, id) : null;
-  // The file may be half written. It is read again after its next change.
-  if (!metadata || (messagesLoaded && !stored)) return;
 
   const isAhead = isAheadOfFile(session);
   const theirs = sessionMaker(workspace, () => {})(metadata);
   theirs.enabledSourceSlugs = readHeader(session)?.enabledSourceSlugs;
   const fields = pickSessionFields(theirs);
-  mergeFields(session, fields, known?.fields);
+  const isEarlier = metadata.lastUsedAt < (known?.fields.lastUsedAt ?? 0);
+  const { hasNewMessages, isOlder, isBehind } = messagesLoaded
+    ? mergeMessages(session, stored?.messages ?? [], isAhead, isEarlier)
+    : { hasNewMessages: (session.messageCount ?? theirs.messageCount) !== theirs.messageCount };
+  // A damaged header has no id, and its fields are lost.
+  if (metadata.storedId && !isOlder) mergeFields(session, fields, known?.fields);
   rememberFile(rootPath, id, { stamp, fields });
-  const hasNewMessages = stored
-    ? mergeMessages(session, stored.messages, isAhead)
-    : (session.messageCount ?? theirs.messageCount) !== theirs.messageCount;
   if (!isAhead) {
-    const { preview, messageCount, lastMessageRole, lastFinalMessageId, tokenUsage } = theirs;
+    const summary = isBehind ? createSessionHeader(toStoredSession(session)) : theirs;
+    const { preview, messageCount, lastMessageRole, lastFinalMessageId, tokenUsage } = summary;
     Object.assign(session, { preview, messageCount, lastMessageRole, lastFinalMessageId, tokenUsage });
     // The agent does not know the new messages. The next message gets a new agent, which reads the whole conversation.
     if (hasNewMessages) dropAgent(session);
@@ -74,6 +83,7 @@ function merge(session: ManagedSession): void {
   if (hasNewMessages) {
     session.tell({ type: 'conversation_changed', summary: { lastMessageAt, preview, lastMessageRole, hasUnread } });
   }
+  return isBehind || (stored !== null && isFileIncomplete(stored));
 }
 
 type Fields = Partial<SessionPersistentFields>;
@@ -128,32 +138,59 @@ function mergeFields(session: ManagedSession, theirs: Fields, before?: Fields): 
   if (sessionStatus !== statusBefore) session.tell({ type: 'session_status_changed', sessionStatus });
 }
 
+interface MergeResult {
+  /** The session got messages from the file. */
+  hasNewMessages: boolean;
+  /** The file is an earlier version of the session, and contains nothing new. */
+  isOlder?: boolean;
+  /** The file lacks messages of the session, or has earlier versions of them. */
+  isBehind?: boolean;
+}
+
 /**
- * Takes over messages that were added or changed in the file, and returns whether there were any. Removes partial texts
- * that are missing from the file, because the file has their complete versions. `isAhead` means that the session has
- * unsaved changes, so its own messages are newer than those of the file.
+ * Takes over messages that were added or changed in the file, and their order. Removes partial texts that are missing
+ * from a newer file, because it has their complete versions. `isAhead` means that the session has unsaved changes, so
+ * its own messages are newer than those of the file. `isEarlier` means that the file was written before the version
+ * that was last read or written here.
  */
-function mergeMessages({ messages, turn }: ManagedSession, theirs: StoredMessage[], isAhead: boolean): boolean {
+function mergeMessages(
+  session: ManagedSession,
+  theirs: StoredMessage[],
+  isAhead: boolean,
+  isEarlier: boolean,
+): MergeResult {
+  const { messages, turn } = session;
   const isOwn = (message: Message) => !isFromFile(message) || message.id === turn?.outgoing.messageId;
-  const places = new Map(messages.map(({ id }, index) => [id, index]));
-  const added: Message[] = [];
-  let hasChanged = false;
-  for (const stored of theirs) {
-    const index = places.get(stored.id) ?? -1;
-    const message = messages[index];
-    if (!message) added.push(storedToMessage(stored));
-    else if (!(isAhead && isOwn(message)) && !isStoredAs(message, stored)) {
-      messages[index] = storedToMessage(stored);
-      hasChanged = true;
-    }
-  }
+  const own = new Map(messages.map((message) => [message.id, message]));
   const theirIds = new Set(theirs.map(({ id }) => id));
-  const outdated = messages.filter(({ id, isPartial }) => isPartial && !theirIds.has(id));
-  for (const message of outdated) messages.splice(messages.indexOf(message), 1);
-  for (const message of added) {
-    messages.splice(messages.findLastIndex(({ timestamp }) => timestamp <= message.timestamp) + 1, 0, message);
-  }
-  return hasChanged || outdated.length > 0 || added.length > 0;
+  const missing = messages.filter((message) => isSaved(message) && !theirIds.has(message.id));
+  const isOlder = isEarlier && missing.length > 0 && theirs.every(({ id }) => own.has(id));
+  let isBehind = missing.some(({ isPartial }) => isOlder || !isPartial);
+
+  const fromFile = theirs.map((stored) => {
+    const message = own.get(stored.id);
+    if (!message) return storedToMessage(stored);
+    if ((isAhead && isOwn(message)) || isStoredAs(message, stored)) return message;
+    const isNewer = isOlder || (isUnfinished(stored) && !isUnfinished(message));
+    isBehind ||= isNewer;
+    return isNewer ? message : storedToMessage(stored);
+  });
+  const isOutdated = ({ id, isPartial }: Message) => isPartial && !isOlder && !theirIds.has(id);
+  session.messages = joinMessages(
+    fromFile,
+    messages.filter((message) => !isOutdated(message)),
+  );
+  alignTimes(session.messages);
+  const hasNewMessages =
+    session.messages.length !== messages.length ||
+    session.messages.some((message, index) => message !== messages[index]);
+  return { hasNewMessages, isOlder, isBehind };
+}
+
+/** Whether the message is still waiting, being written or running. A later version of it is finished. */
+function isUnfinished({ isQueued, isPartial, toolStatus, toolResult }: Message | StoredMessage): boolean {
+  // A call without a result is read as "Interrupted", although another instance may still be running it.
+  return Boolean(isQueued || isPartial || toolStatus === 'executing' || toolResult === INTERRUPTED);
 }
 
 function isStoredAs(message: Message, stored: StoredMessage): boolean {

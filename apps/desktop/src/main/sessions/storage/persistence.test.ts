@@ -66,11 +66,12 @@ test.each(['opened', 'never opened'])(
 
 test('a conversation that cannot be read is not replaced by an empty one', async () => {
   const content = readFileSync(file, 'utf8');
-  writeFileSync(file, `damaged${content}`);
+  const damaged = content.replaceAll('{', '\0');
+  writeFileSync(file, damaged);
   await expect(ensureMessagesLoaded(session)).rejects.toThrow('会話を読み取れません');
   persistSession(session);
   await flushSession(session);
-  expect(readFileSync(file, 'utf8')).toBe(`damaged${content}`);
+  expect(readFileSync(file, 'utf8')).toBe(damaged);
 
   writeFileSync(file, content);
   await ensureMessagesLoaded(session);

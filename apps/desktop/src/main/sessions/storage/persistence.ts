@@ -2,11 +2,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { SessionPersistentFields, StoredMessage, StoredSession } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import {
+  findSessionHeader,
   getSessionFilePath,
   loadSession,
   pickSessionFields,
-  readLongSessionHeader,
-  readSessionHeader,
   sessionPersistenceQueue,
 } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
@@ -72,7 +71,7 @@ export function flushSession({ id, workspace }: ManagedSession): Promise<void> {
 export function toStoredSession(session: ManagedSession): StoredSession {
   const { id, workspace } = session;
   const stored = sessionPersistenceQueue.unsavedCopy(id, workspace.rootPath) ?? readHeader(session);
-  if (!stored && !session.messagesLoaded) throw new Error(UNREADABLE_CONVERSATION);
+  if (!stored?.id && !session.messagesLoaded) throw new Error(UNREADABLE_CONVERSATION);
   return {
     ...toStoredFields(session, stored),
     /**
@@ -114,6 +113,5 @@ function readMessages({ id, workspace }: ManagedSession): StoredMessage[] {
 }
 
 export function readHeader({ id, workspace }: ManagedSession) {
-  const file = getSessionFilePath(workspace.rootPath, id);
-  return readSessionHeader(file) ?? readLongSessionHeader(file);
+  return findSessionHeader(getSessionFilePath(workspace.rootPath, id));
 }

@@ -67,7 +67,7 @@ export class SessionTurns {
   async #take(session: ManagedSession, sent: Omit<OutgoingMessage, 'messageId'>): Promise<void> {
     const { text, storedAttachments, options = {} } = sent;
     const mustWait = session.turn !== null || session.messageQueue.length > 0;
-    const message = createMessage({
+    const fields = {
       role: 'user',
       content: text,
       attachments: storedAttachments,
@@ -76,7 +76,8 @@ export class SessionTurns {
       ultrathink: options.ultrathinkEnabled || undefined,
       isQueued: true,
       queuedBy: getInstanceId(),
-    });
+    } as const;
+    const message = createMessage(fields, session.messages.at(-1));
     session.messages.push(message);
     session.lastMessageRole = 'user';
     persistSession(session);
