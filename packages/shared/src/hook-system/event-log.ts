@@ -3,6 +3,7 @@ import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createLogger } from '../utils/index.ts';
+import { EVENT_LOG_FILE } from '../workspaces/index.ts';
 import type { AppEvent, EventPayload } from './events.ts';
 
 const log = createLogger('hook-system');
@@ -26,7 +27,7 @@ export class HookEventLogger {
   #writing = Promise.resolve();
 
   constructor(workspaceRootPath: string, workspaceId: string) {
-    this.#file = join(workspaceRootPath, 'events.jsonl');
+    this.#file = join(workspaceRootPath, EVENT_LOG_FILE);
     this.#workspaceId = workspaceId;
   }
 

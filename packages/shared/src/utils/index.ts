@@ -16,6 +16,7 @@ export {
   type ScopedLogger,
 } from './debug.ts';
 export * from './escape-regex.ts';
+export * from './git.ts';
 export * from './lock.ts';
 export * from './merge-texts.ts';
 export { perf, type PerfMetric, type PerfSpan, type PerfStats } from './perf.ts';

@@ -11,5 +11,6 @@ export {
   isValidWorkspace,
 } from './layout.ts';
 export * from './plugin-manifest.ts';
+export * from './private-files.ts';
 export * from './workspace-config.ts';
 export * from './workspace-folder.ts';

@@ -1,7 +1,6 @@
-import { execFile } from 'node:child_process';
 import { homedir } from 'node:os';
-import { promisify } from 'node:util';
 import { getCombinedReleaseNotes, getLatestReleaseVersion } from '@zorva-agent/shared/release-notes';
+import { runGit } from '@zorva-agent/shared/utils';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { checkGitBash, acceptGitBashPath, validateGitBashPath } from '../git-bash.ts';
 import { taking, text } from './arguments.ts';
@@ -32,14 +31,5 @@ export function systemHandlers({ shell, windows }: Services) {
 }
 
 async function getGitBranch(folder: string): Promise<string | null> {
-  if (!folder) return null;
-  try {
-    // Passes the folder as an argument and does not start git inside it. Otherwise Windows would run a program named
-    // "git" from that folder.
-    const args = ['-C', folder, 'rev-parse', '--abbrev-ref', 'HEAD'];
-    const { stdout } = await promisify(execFile)('git', args, { timeout: 5000, windowsHide: true });
-    return stdout.trim() || null;
-  } catch {
-    return null; // no repository, or no git
-  }
+  return (folder && (await runGit(folder, 'rev-parse', '--abbrev-ref', 'HEAD'))) || null;
 }

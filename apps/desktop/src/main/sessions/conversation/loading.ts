@@ -22,7 +22,7 @@ import {
 } from '@zorva-agent/shared/sessions';
 import { validateSessionStatus } from '@zorva-agent/shared/statuses';
 import { createLogger, isFolder } from '@zorva-agent/shared/utils';
-import { getWorkspaceSessionsPath } from '@zorva-agent/shared/workspaces';
+import { getWorkspaceSessionsPath, isValidWorkspace, keepOutOfCommits } from '@zorva-agent/shared/workspaces';
 import type { PageHeader, Session } from '../../../shared/session.ts';
 import { withStreamedText } from '../session/answer-messages.ts';
 import { watchBackground } from './background-calls.ts';
@@ -155,6 +155,7 @@ function loadWorkspaceSessions(registry: SessionRegistry, workspace: Workspace):
   } catch (error) {
     log.error(`Failed to load the sessions of ${rootPath}:`, error);
   }
+  if (isValidWorkspace(rootPath)) void keepOutOfCommits(rootPath);
 }
 
 /** Whether the session's folder is a copy of another session's, which was copied alone or with its workspace. */

@@ -1,0 +1,22 @@
+import { execFile } from 'node:child_process';
+import { promisify } from 'node:util';
+
+/**
+ * Runs git for a folder and returns its output. Returns null if git fails, for example because the folder is in no
+ * repository or git is not installed.
+ */
+export async function runGit(folder: string, ...args: string[]): Promise<string | null> {
+  try {
+    // Passes the folder as an argument and does not start git inside it. Otherwise Windows would run a program named
+    // "git" from that folder. The repository's own settings could name a program as its file system monitor.
+    const ownArgs = ['-C', folder, '-c', 'core.fsmonitor=false', ...args];
+    const { stdout } = await promisify(execFile)('git', ownArgs, {
+      timeout: 5000,
+      windowsHide: true,
+      maxBuffer: Infinity,
+    });
+    return stdout.trim();
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,43 @@
+import { appendFileSync, existsSync, readFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { atomicWriteFileSync, createLogger, ensureFolder, isFolder, runGit } from '../utils/index.ts';
+import { getWorkspaceSessionsPath } from './layout.ts';
+
+const log = createLogger('workspaces');
+
+/** In the workspace's folder. */
+export const EVENT_LOG_FILE = 'events.jsonl';
+
+/**
+ * Keeps conversations and the event log out of the commits of a repository that contains the workspace. Sources, skills,
+ * statuses and labels stay visible, because people share them. So do the conversations if the repository already
+ * contains some.
+ */
+export async function keepOutOfCommits(rootPath: string): Promise<void> {
+  try {
+    const sessions = getWorkspaceSessionsPath(rootPath);
+    const ignoreFile = join(sessions, '.gitignore');
+    // This file also hides itself, and works if the repository is created later.
+    if (isFolder(sessions) && !existsSync(ignoreFile) && !(await runGit(sessions, 'ls-files', '.'))) {
+      atomicWriteFileSync(ignoreFile, '*\n');
+    }
+    await excludeEventLog(rootPath);
+  } catch (error) {
+    log.debug(`Cannot keep the sessions of ${rootPath} out of commits:`, error); // the drive may be read-only
+  }
+}
+
+/**
+ * Uses the repository's local list of excluded files, because the event log is in the same folder as files that people
+ * share.
+ */
+async function excludeEventLog(rootPath: string): Promise<void> {
+  const output = await runGit(rootPath, 'rev-parse', '--git-path', 'info/exclude', '--show-prefix');
+  if (!output) return;
+  const [exclude = '', prefix = ''] = output.split('\n');
+  const file = resolve(rootPath, exclude);
+  const pattern = `/${prefix.replace(/[\\*?[]/g, '\\$&')}${EVENT_LOG_FILE}`;
+  if (existsSync(file) && readFileSync(file, 'utf8').split(/\r?\n/).includes(pattern)) return;
+  ensureFolder(dirname(file));
+  appendFileSync(file, `\n${pattern}\n`);
+}
