@@ -201,4 +201,11 @@ test('a streaming text is stored as partial, with the id that the complete text 
   persistSession(session);
   await flushSession(session);
   expect(loadStored(session)?.messages.at(-1)).toMatchObject({ id: session.streamed?.message.id, isPartial: true });
+
+  // Another instance saves the session while the text is being written.
+  writeElsewhere((stored) => (stored.isFlagged = true));
+  persistSession(session);
+  await flushSession(session);
+  expect(contents(loadStored(session)?.messages)).toEqual(['Fix the build', 'Fixed', 'Half a text']);
+  expect(session.isFlagged).toBe(true);
 });

@@ -155,11 +155,13 @@ interface MergeResult {
  */
 function mergeMessages(
   session: ManagedSession,
-  theirs: StoredMessage[],
+  storedMessages: StoredMessage[],
   isAhead: boolean,
   isEarlier: boolean,
 ): MergeResult {
-  const { messages, turn } = session;
+  const { messages, turn, streamed } = session;
+  // The text that is being written is added to the messages when it is complete.
+  const theirs = storedMessages.filter(({ id }) => id !== streamed?.message.id);
   const isOwn = (message: Message) => !isFromFile(message) || message.id === turn?.outgoing.messageId;
   const own = new Map(messages.map((message) => [message.id, message]));
   const theirIds = new Set(theirs.map(({ id }) => id));
