@@ -1,5 +1,6 @@
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { configDir } from './running-application.ts';
@@ -50,6 +51,26 @@ test('two instances show one conversation, and neither loses messages of the oth
   const stored = await conversation(await open(second));
   expect(stored).toMatch(/^[^]*Earlier question[^]*One two .* ten[^]*From the other\s[^]*From the other/);
   expect(stored.match(/One two/g)).toHaveLength(2);
+});
+
+test('an older version of the file, put in place by a sync tool, loses no message, and both instances then stay quiet', async () => {
+  const file = join(first.workspace.rootPath, 'sessions', ID, 'session.jsonl');
+  const [one, other] = [await open(first), await open(second)];
+  const older = readFileSync(file);
+  await send(one, '!say Newer');
+  for (const page of [one, other]) await expect.poll(() => conversation(page)).toMatch(/Newer\s[^]*Newer/);
+  await expect.poll(() => readFileSync(file, 'utf8').match(/Newer/g)).toHaveLength(2);
+
+  writeFileSync(file, older);
+  await expect.poll(() => readFileSync(file, 'utf8').match(/Newer/g)).toHaveLength(2);
+  await sleep(2000); // long enough for each instance to answer the other's write
+  const written = readFileSync(file);
+  await sleep(2000);
+  expect(readFileSync(file).equals(written)).toBe(true);
+  await first.application.quit('SIGKILL');
+  await first.restart();
+  const texts = [await conversation(await open(first)), await conversation(other)];
+  expect(texts.map((text) => text.match(/Newer/g)?.length)).toEqual([2, 2]);
 });
 
 test('a workspace whose drive is missing is reported, and its sessions appear when the drive returns', async () => {

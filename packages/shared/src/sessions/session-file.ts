@@ -148,8 +148,8 @@ export function findSessionHeader(file: string): StoredHeader | null {
 }
 
 function recoverHeader(file: string): StoredHeader | null {
-  const changedAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs;
-  if (changedAt === undefined) return null;
+  if (!existsSync(file)) return null;
+  const changedAt = statSync(file).mtimeMs;
   const session = readSessionJsonl(file);
   if (session) return { ...createSessionHeader(session), lastUsedAt: session.lastUsedAt ?? changedAt };
   const preview = 'このセッションのファイルを読み取れません';
