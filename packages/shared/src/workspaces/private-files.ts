@@ -15,16 +15,23 @@ export const EVENT_LOG_FILE = 'events.jsonl';
  */
 export async function keepOutOfCommits(rootPath: string): Promise<void> {
   try {
+    const hasRepository = isInRepository(rootPath);
     const sessions = getWorkspaceSessionsPath(rootPath);
     const ignoreFile = join(sessions, '.gitignore');
-    // This file also hides itself, and works if the repository is created later.
-    if (isFolder(sessions) && !existsSync(ignoreFile) && !(await runGit(sessions, 'ls-files', '.'))) {
-      atomicWriteFileSync(ignoreFile, '*\n');
+    if (isFolder(sessions) && !existsSync(ignoreFile)) {
+      const isTracked = hasRepository && (await runGit(sessions, 'ls-files', '.'));
+      // The file also hides itself, and works if the repository is created later.
+      if (!isTracked) atomicWriteFileSync(ignoreFile, '*\n');
     }
-    await excludeEventLog(rootPath);
+    if (hasRepository) await excludeEventLog(rootPath);
   } catch (error) {
     log.debug(`Cannot keep the sessions of ${rootPath} out of commits:`, error); // the drive may be read-only
   }
+}
+
+/** Does not start git, because this runs at every start, and most workspaces are in no repository. */
+function isInRepository(folder: string): boolean {
+  return existsSync(join(folder, '.git')) || (dirname(folder) !== folder && isInRepository(dirname(folder)));
 }
 
 /**

@@ -5,7 +5,7 @@ import { extractBadges } from '@/lib/mentions.ts';
 import type { ContentBadge, FileAttachment, Message, StoredAttachment } from '../../shared/types.ts';
 import { type Draft, restoreDraft } from './drafts.ts';
 import { dropUltrathink, sessionOptionsAtomFamily } from './session-options.ts';
-import { getSessionMeta, updateSessionById, windowWorkspaceIdAtom } from './sessions.ts';
+import { getSession, getSessionMeta, updateSessionById, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
 import { skillsAtom, sourcesAtom } from './workspace-data.ts';
 import { windowWorkspaceSlugAtom } from './workspaces.ts';
@@ -38,7 +38,7 @@ export async function sendMessage(
   const found = findBadges(text, givenBadges);
   const badges = found.length > 0 ? found : undefined;
   const stored = files?.map((file) => file.stored);
-  const message = createMessage({
+  const message = createMessage(getSession(sessionId)?.messages ?? [], {
     role: 'user',
     content: text,
     attachments: stored,
@@ -126,7 +126,9 @@ function forAgent({ given, stored: { storedPath, markdownPath, resizedBase64 } }
 }
 
 function addNotice(sessionId: string, role: Message['role'], content: string): void {
-  updateSessionById(sessionId, ({ messages }) => ({ messages: [...messages, createMessage({ role, content })] }));
+  updateSessionById(sessionId, ({ messages }) => ({
+    messages: [...messages, createMessage(messages, { role, content })],
+  }));
 }
 
 function findBadges(text: string, given: ContentBadge[]): ContentBadge[] {

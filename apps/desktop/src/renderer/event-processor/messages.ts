@@ -1,8 +1,13 @@
 import { generateMessageId, type Message } from '../../shared/types.ts';
 
-/** Creates a message that exists only in this page, at least until the main process has confirmed it. */
-export function createMessage(fields: Omit<Message, 'id' | 'timestamp'>): Message {
-  return { id: generateMessageId(), timestamp: Date.now(), ...fields };
+/**
+ * Creates a message for the end of the conversation. It exists only in this page, at least until the main process has
+ * confirmed it.
+ */
+export function createMessage(messages: readonly Message[], fields: Omit<Message, 'id' | 'timestamp'>): Message {
+  // The last message may come from a computer whose clock is ahead.
+  const timestamp = Math.max(Date.now(), messages.at(-1)?.timestamp ?? 0);
+  return { id: generateMessageId(), timestamp, ...fields };
 }
 
 /**

@@ -37,7 +37,7 @@ function changeOf(session: Session, event: EventOfSession): Partial<Session> {
       return IDLE;
     case 'status': {
       const { message, statusType } = event;
-      const line = createMessage({ role: 'status', content: message, statusType });
+      const line = createMessage(messages, { role: 'status', content: message, statusType });
       return { messages: placeMessage(messages, line), currentStatus: { message, statusType } };
     }
     case 'info':
