@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { StoredMessage, StoredSession } from '@zorva-agent/core';
@@ -122,10 +122,11 @@ describe('when a sync tool replaces the file by another version', () => {
     await flushSession(session);
   });
 
-  test('an older one gets the messages and fields that it lacks, and the windows and the agent notice nothing', async () => {
+  test.each(['an older one', 'a deleted one'])('%s gets everything back, and nothing changes here', async (version) => {
     const agent = new TestAgent(session);
     session.agent = agent;
-    writeFileSync(file(), older);
+    if (version === 'an older one') writeFileSync(file(), older);
+    else rmSync(file());
     takeOverChanges(session);
     await flushSession(session);
     expect(loadStored(session)?.name).toBe('Better');

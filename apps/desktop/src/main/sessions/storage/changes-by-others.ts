@@ -5,6 +5,7 @@ import {
   createSessionHeader,
   getKnownFile,
   getSessionFilePath,
+  getSessionPath,
   isFileIncomplete,
   joinMessages,
   loadSession,
@@ -16,6 +17,7 @@ import {
   sessionPersistenceQueue,
 } from '@zorva-agent/shared/sessions';
 import { validateSessionStatus } from '@zorva-agent/shared/statuses';
+import { isFolder } from '@zorva-agent/shared/utils';
 import type { EventContent } from '../../../shared/session-events.ts';
 import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
 import { INTERRUPTED, isFromFile, isSaved, messageToStored, storedToMessage } from '../session/messages.ts';
@@ -56,7 +58,9 @@ function merge(session: ManagedSession): boolean {
   // that a write during the reading below is noticed the next time.
   const stamp = readStamp(getSessionFilePath(rootPath, id));
   const known = getKnownFile(rootPath, id);
-  if (!stamp || stamp === known?.stamp) return false;
+  // If only the file was deleted, and not the session's folder, the file lacks everything.
+  if (!stamp) return session.messages.length > 0 && isFolder(getSessionPath(rootPath, id));
+  if (stamp === known?.stamp) return false;
   const metadata = readSessionMetadata(rootPath, id);
   if (!metadata) return false;
   const stored = messagesLoaded ? loadSession(rootPath, id) : null;
