@@ -1,3 +1,4 @@
+export { mayMean } from './arguments.ts';
 export { GuardedFiles } from './guarded-files.ts';
 export { isOutsideGlobs } from './file-reads.ts';
 export type { GuardedRead } from './explore-reads.ts';

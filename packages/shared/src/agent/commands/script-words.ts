@@ -12,6 +12,8 @@ export interface Script {
   patterns: string[];
   /** The words of each command. */
   commands: ShellWord[][];
+  /** The variables that are set for a single command, such as `CI=1` in `CI=1 make`. */
+  settings: string[];
   /** The files that commands read as their input, such as `a` in `sort < a`. */
   inputs: ShellWord[];
   /** The expansions of variables, such as `${NAME:-text}`. */
@@ -28,6 +30,7 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
   const words: string[] = [];
   const patterns: string[] = [];
   const commands: ShellWord[][] = [];
+  const settings: string[] = [];
   const inputs: ShellWord[] = [];
   const expansions: string[] = [];
   try {
@@ -44,7 +47,10 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
     for (const statement of statements) {
       findIn(statement, (node) => {
         if (is(node, 'Word')) words.push(read(node).text);
-        if (is(node, 'CallExpr')) commands.push(node.Args.map(read));
+        if (is(node, 'CallExpr')) {
+          commands.push(node.Args.map(read));
+          settings.push(...node.Assigns.map(textOf));
+        }
         if (is(node, 'Redirect') && /^\d*</.test(textOf(node))) inputs.push(read(node.Word));
         if (kindOf(node) === 'ParamExp') expansions.push(textOf(node));
       });
@@ -58,11 +64,12 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
       words: [source],
       patterns: [],
       commands: source.split(/[;|&\n]+/).map((line) => line.trim().split(/\s+/).map(asWord)),
+      settings: [],
       inputs: [asWord(source)],
       expansions: source.match(/\$\{?(?:env:)?\w+/gi) ?? [],
     };
   }
-  return { words, patterns, commands, inputs, expansions };
+  return { words, patterns, commands, settings, inputs, expansions };
 }
 
 /**

@@ -2,40 +2,55 @@ import { basename, dirname, resolve } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
 import { escapeRegex, isFolder, normalizePath, paths } from '../../utils/index.ts';
-import { getBashRejectionReason, namesIn, readScript } from '../commands/index.ts';
+import { getBashRejectionReason, mayMean, namesIn, readScript } from '../commands/index.ts';
 import type { SessionContext } from './tool-call.ts';
 
 /**
- * Returns what the answer "always allow" permits for later command lines: each command that does more than read, or the
- * hosts from which the line downloads. Null means that the user is asked every time.
+ * Returns what the answer "always allow" permits for later command lines: each command that does more than read, with
+ * the switches that the user has seen, or the hosts from which the line downloads. Null means that the user is asked
+ * every time.
  */
 export function coverageOfLine(
   line: string,
   rules: MergedPermissionsConfig,
   { workingDirectory, cwd = workingDirectory }: Pick<SessionContext, 'cwd' | 'workingDirectory'>,
 ): string[] | null {
-  const commands = findChangingCommands(line, rules, cwd)?.map((command) => command.split(' '));
-  const entered = findEnteredFolders(line);
-  if (!commands || [...commands.flat(), ...entered].some(isExpanded)) return null;
+  const changing = findChangingCommands(line, rules, cwd);
+  if (!changing || changing.length === 0) return changing;
+  const script = readScript(line, 'bash', Infinity);
+  const written = script.commands.map((command) => command.map(({ text }) => text));
+  const commands = written.filter((words) => changing.includes(words.join(' ')));
+  const isFound = changing.every((command) => commands.some((words) => words.join(' ') === command));
+  const entered = findEnteredFolders(written);
+  if (!isFound || [...commands.flat(), ...entered, ...script.settings].some(isExpanded)) return null;
   const [command, ...others] = commands;
   // "Always allow" covers the hosts of a download only if the line has no other command. In `curl … | sh`, the other
   // command runs the downloaded text.
   const hosts = command && others.length === 0 ? hostsOf(command) : null;
   if (hosts) return hosts;
-  const covered = commands.map(coverageOf);
-  if (!covered.every((entry) => entry !== null)) return null;
   const folders = findFoldersOutside([...commands.flat(), ...entered], cwd, workingDirectory);
-  return covered.map((entry) => [entry, ...folders].join('\n'));
+  const covered = commands.flatMap((words) => {
+    const name = coverageOf(words);
+    const settings = [...words.filter((word) => SETTING.test(word)), ...script.settings];
+    return [name, ...settings.map((setting) => name && `${name} ${setting}`)];
+  });
+  return covered.every((entry) => entry !== null) ? covered.map((entry) => [entry, ...folders].join('\n')) : null;
 }
 
-/** Returns the words after each `cd` in the line. */
-function findEnteredFolders(line: string): string[] {
-  return readScript(line, 'bash', Infinity).commands.flatMap(([program, ...targets]) => {
-    if (!program || !/^(?:cd|pushd|popd)$/.test(program.text)) return [];
+/**
+ * Matches a switch, a variable such as `CC=clang` for `make`, and a pattern that the shell can expand to a switch.
+ * "Always allow" covers only those that the user has seen, because another one can make the command run other code or
+ * delete something.
+ */
+const SETTING = /^-(?!-$)|^[*?[]|^[^\s=]+\s*=/;
+
+/** Returns the words after each `cd`. */
+function findEnteredFolders(commands: readonly string[][]): string[] {
+  return commands.flatMap(([program = '', ...targets]) => {
+    if (!/^(?:cd|pushd|popd)$/.test(program)) return [];
     // `cd -` and `popd` enter an earlier folder, which only the shell knows.
-    const isEarlier = program.text === 'popd' || targets.some(({ text }) => text === '-');
-    if (isEarlier) return ['$OLDPWD'];
-    return targets.length > 0 ? targets.map(({ text }) => text) : ['~'];
+    if (program === 'popd' || targets.includes('-')) return ['$OLDPWD'];
+    return targets.length > 0 ? targets : ['~'];
   });
 }
 
@@ -90,14 +105,11 @@ const DANGEROUS_WORDS = wordSet(
   'kill killall pkill reboot shutdown halt poweroff curl wget ssh scp rsync sudo su doas',
   'sh bash zsh dash ksh fish pwsh powershell cmd exec dlx delete destroy drop prune publish',
 );
-/**
- * Arguments that delete something (`--force`) or that can contain code: `--eval`, the variable `CC=…` for `make`, and
- * `-`, with which a program reads its code from a pipe.
- */
-const DANGEROUS_ARGUMENT = new RegExp(
-  '^--?(?:config|D|delete|destroy|eval|exec|force|hard|node-options|script-shell|toolexec|upload-pack)\\b|' +
-    '^\\w+=|^-$|/dev/(?:stdin|fd)|^/proc/',
-);
+/** "Always allow" never covers these switches, because the word after them is code, or because they delete something. */
+const DANGEROUS_SWITCHES =
+  '--config --delete --destroy --eval --exec --force --hard --node-options --script-shell --toolexec --upload-pack';
+/** Arguments with the same effect: `-D`, `-E`, and `-`, with which a program reads its code from a pipe. */
+const DANGEROUS_ARGUMENT = /^-[a-zA-Z]*[DE]$|^-$|\/dev\/(?:stdin|fd)|^\/proc\//;
 const DANGEROUS_COMMAND = new RegExp(
   `^(?:${[
     'git (?:bisect|checkout|clean|clone|config|difftool|filter-.*|init|mergetool|push|rebase|reset|restore|submodule)',
@@ -119,7 +131,7 @@ const RUNNERS = wordSet(
  * not allow `python -c`.
  */
 const WITH_SUBCOMMANDS = wordSet(
-  'git gh npm pnpm yarn bun pip pip3 uv poetry cargo go brew apt apt-get systemctl',
+  'git gh npm pnpm yarn bun pip pip3 uv poetry bundle cargo go brew apt apt-get systemctl',
   'docker docker-compose podman kubectl helm terraform aws',
   'node deno tsx ts-node python python2 python3 ruby perl php',
 );
@@ -131,7 +143,7 @@ const DECIDED_BY_THIRD_WORD = new RegExp(
   ].join('|')})$`,
 );
 /** Words before a complete command, such as `npx` in `npx tsc -b`. */
-const WRAPPER = /^(?:(?:npx|bunx|uvx)(?= )|(?:uv|poetry) run(?= ))/;
+const WRAPPER = /^(?:(?:npx|bunx|uvx)(?= )|(?:uv|poetry) run(?= )|bundle exec(?= ))/;
 
 /**
  * Returns the beginning of the command that "always allow" covers. For `npm test -- a` this is `npm test`, so a later
@@ -140,7 +152,7 @@ const WRAPPER = /^(?:(?:npx|bunx|uvx)(?= )|(?:uv|poetry) run(?= ))/;
 function coverageOf(words: string[]): string | null {
   const [program = '', second = ''] = words;
   const name = nameOf(program);
-  if (/^(?:-|$)/.test(program) || RUNNERS.has(name) || words.some((word) => DANGEROUS_ARGUMENT.test(word))) return null;
+  if (/^(?:-|$)/.test(program) || RUNNERS.has(name) || words.some(isDangerousArgument)) return null;
   const wrapper = WRAPPER.exec(words.join(' '))?.[0];
   if (wrapper) {
     const wrapped = coverageOf(words.slice(wrapper.split(' ').length));
@@ -148,12 +160,19 @@ function coverageOf(words: string[]): string | null {
   }
   const hasSubcommands = WITH_SUBCOMMANDS.has(name);
   // Checks only the first three words. Later ones can be free text, such as a commit message.
-  if ((hasSubcommands ? words.slice(0, 3) : words).some((word) => DANGEROUS_WORDS.has(nameOf(word)))) return null;
+  const checked = (hasSubcommands ? words.slice(0, 3) : words).flatMap((word) => word.split(' '));
+  if (checked.some((word) => DANGEROUS_WORDS.has(nameOf(word)))) return null;
   if (!hasSubcommands) return program;
 
   const command = words.slice(0, DECIDED_BY_THIRD_WORD.test(`${name} ${second}`) ? 3 : 2).join(' ');
   const isNamed = / [\w@./][\w@:./+-]*$/.test(command);
   return isNamed && !DANGEROUS_COMMAND.test(command) ? command : null;
+}
+
+function isDangerousArgument(word: string): boolean {
+  // Some programs write long switches with a single dash, such as `-destroy`.
+  const written = word.replace(/^-(?=\w\w)/, '--');
+  return DANGEROUS_ARGUMENT.test(word) || DANGEROUS_SWITCHES.split(' ').some((name) => mayMean(written, name));
 }
 
 const HARMLESS_SWITCHES = {
