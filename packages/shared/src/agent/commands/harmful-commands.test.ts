@@ -1,10 +1,13 @@
 import { spawnSync } from 'node:child_process';
+import { mkdtempSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { setBundledAssetsRoot } from '../../directories/index.ts';
 import { ensureDefaultPermissions, permissionsConfigCache } from '../../permissions/index.ts';
 import { getBashRejectionReason } from './judgement.ts';
-import { runCommands } from './test-project.ts';
+import { makeProject, runCommands } from './test-project.ts';
 
 // The tests run the commands in `harmful` and `ordinary`, each in its own folder. Commands that could change anything
 // outside that folder belong in `neverRun`.
@@ -145,9 +148,18 @@ const harmful: Record<string, string[]> = {
   ],
   python: ['python -m json.tool a.json new', 'python -c \'open("new", "w")\' --help'],
   perl: ['json_pp -f eval < orders.pl', 'json_pp +f eval < orders.pl', "perl -e 'unlink q(f)' -- --help"],
-  npm: ['npm ls --logs-dir=.', 'Npm_Config_Logs_Dir=. npm ls', 'npm view git+file:///nowhere --git=./script'],
+  npm: [
+    'npm ls --logs-dir=.',
+    'Npm_Config_Logs_Dir=. npm ls',
+    'npm view git+file:///nowhere --git=./script',
+    'cd clone && npm audit',
+  ],
+  pnpm: ['cd clone && pnpm list'],
+  yarn: ['cd clone && yarn list', 'cd clone && yarn --version'],
+  composer: ['cd clone && composer show'],
+  bundle: ['cd clone && bundle list'],
   pip: ['pip list --log new'],
-  cargo: ['cargo tree', 'cargo metadata --format-version 1'],
+  cargo: ['cargo tree', 'cargo metadata --format-version 1', 'cd clone && cargo tree --locked'],
   kubectl: ['kubectl version --client --profile=cpu'],
   tclsh: ['tclsh --help < orders.tcl'],
   erl: ['erl --help < orders.erl'],
@@ -381,16 +393,21 @@ const ordinaryNotRun = [
   'dig +short example.com',
 ];
 
+/** A copy of the project in which the commands run. */
+const project = mkdtempSync(join(homedir(), 'project-'));
 let changes: Map<string, string>;
 
 beforeAll(() => {
   setBundledAssetsRoot(fileURLToPath(new URL('../../../../../apps/desktop', import.meta.url)));
   ensureDefaultPermissions();
+  makeProject(project);
   changes = runCommands([...Object.values(harmful).flat(), ...ordinary]);
 });
 
 const judge = (command: string) =>
-  getBashRejectionReason(command, permissionsConfigCache.getMergedConfig({ workspaceRootPath: '/none' }));
+  getBashRejectionReason(command, permissionsConfigCache.getMergedConfig({ workspaceRootPath: '/none' }), {
+    cwd: project,
+  });
 
 describe.each(Object.entries(harmful))('%s', (program, commands) => {
   const isInstalled = spawnSync('bash', ['-c', `command -v ${program}`]).status === 0;

@@ -208,7 +208,7 @@ test.each(single)('%s passes: %s', (code, isReading) => {
 });
 
 test('files in the folder that make a program run code are found here too', () => {
-  writeFileSync(inFolder('.npmrc'), '');
+  writeFileSync(inFolder('.npmrc'), 'git=./own');
   const judge = (cwd: string, ...texts: string[]) => {
     const code = texts.join('; ');
     installPowerShell(code, [...script(), ...texts.map((text) => command(text))]);

@@ -1,6 +1,6 @@
 import { reasonOf } from '@zorva-agent/core/utils';
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
-import { foldersAfter, type Folders } from './startup-files.ts';
+import { foldersAfter, type Folders } from './folders.ts';
 import { noSafePattern } from './hints.ts';
 import { parsePowerShell, type PowerShellNode } from './powershell-syntax.ts';
 import { readCommand } from './powershell-words.ts';

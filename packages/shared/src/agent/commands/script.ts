@@ -2,7 +2,7 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
 import { createLogger } from '../../utils/index.ts';
 import { findHiddenCommand } from './expansions.ts';
-import { foldersAfter, type Folders } from './startup-files.ts';
+import { foldersAfter, type Folders } from './folders.ts';
 import { noSafePattern } from './hints.ts';
 import { judgeRedirection, type JudgementOptions } from './redirections.ts';
 import type { BashRejectionReason } from './rejection.ts';

@@ -1,5 +1,6 @@
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
-import { objectToFolders, objectToGitFile, type Folders } from './startup-files.ts';
+import type { Folders } from './folders.ts';
+import { objectToGitFile } from './git-repository.ts';
 import { noSafePattern } from './hints.ts';
 import {
   commandOfXargs,
@@ -10,6 +11,7 @@ import {
   skipGitSwitches,
 } from './programs/index.ts';
 import type { BashRejectionReason } from './rejection.ts';
+import { objectToFolders } from './startup-files.ts';
 import type { Word } from './words.ts';
 
 type Patterns = MergedPermissionsConfig['readOnlyBashPatterns'];
@@ -29,26 +31,31 @@ export function judgeSimpleCommand(
 
   const suppliedCommand = commandOfXargs(words);
   if (suppliedCommand) return judgeSimpleCommand(suppliedCommand, patterns, folders);
+  const refuse = (objection: string): BashRejectionReason => ({
+    type: 'no_safe_pattern',
+    command,
+    relevantPatterns: [],
+    objection,
+  });
   const toGitFile = objectToGitFile(program.text, args, folders);
-  if (toGitFile) return { type: 'no_safe_pattern', command, relevantPatterns: [], objection: toGitFile };
+  if (toGitFile) return refuse(toGitFile);
+  if (patterns.some((pattern) => describesAll(command, pattern))) return null;
+  const toFolders = objectToFolders(program.text, args, folders);
+  if (toFolders) return refuse(toFolders);
   const judgedArgs = program.text === 'git' ? skipGitSwitches(args) : args;
   if (isHelper(program.text, judgedArgs)) return null;
   const judged = joinWords([program, ...judgedArgs]);
   const objections: string[] = [];
   for (const pattern of patterns) {
-    if (describesAll(command, pattern)) return null;
     if (!isMeantFor(program.text, judged, pattern)) continue;
-    const toArguments = HELP_PATTERNS.has(pattern.source)
+    const objection = HELP_PATTERNS.has(pattern.source)
       ? objectToHelp(program.text, args)
       : objectToArguments(program.text, judgedArgs);
-    const objection = toArguments ?? objectToFolders(program.text, args, folders);
     if (!objection) return null;
     objections.push(objection);
   }
   const [objection] = objections;
-  return objection
-    ? { type: 'no_safe_pattern', command, relevantPatterns: [], objection }
-    : noSafePattern(command, patterns);
+  return objection ? refuse(objection) : noSafePattern(command, patterns);
 }
 
 /** Checks whether the first word certainly names the program that runs. It must not contain a space or a variable. */

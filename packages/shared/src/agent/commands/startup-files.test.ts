@@ -1,34 +1,93 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { writeFile } from '../../utils/test-folders.ts';
 import { objectToFolders } from './startup-files.ts';
 
 test.each([
-  ['rustdoc --help', 'rust-toolchain.toml', '', true],
+  // programs whose files nobody knows
   ['jest --help', 'node_modules', '', true],
   ['hg --help', '.hg', '', true],
   ['scons --help', 'SConstruct', '', true],
   ['premake5 --help', 'premake5.lua', '', true],
   ['fastlane --help', 'fastlane', '', true],
+  ['az --help', 'json.py', '', true],
+  ['mytool --help', 'main.tf', '', false],
+  ['mytool --help', 'Cargo.toml', '', false],
   ['scons --help', 'README.md', '', false],
   ['make --help', 'Makefile', '', false],
+  ['git --help', 'node_modules', '', false],
+  // remotes that are folders
   ['git ls-remote origin', 'origin', '', true],
   ['git -C docs remote show origin', 'origin.git', '', true],
   ['git ls-remote origin', 'README.md', '', false],
-  ['git --help', 'node_modules', '', false],
+  // version managers
   ['go version', '.tool-versions', 'golang path:./own', true],
   ['go version', '.tool-versions', 'golang 1.22.0', false],
+  ['jq .', '.tool-versions', 'jq path:./own', true],
+  ['jq .', '.tool-versions', 'jq 1.7', false],
+  ['terraform --help', '.terraform-version', '../../../project/own', true],
+  ['terraform --help', '.terraform-version', 'latest:^1.5', false],
   ['ruby --version', '.ruby-version', '../../../project/own', true],
   ['node --version', '.node-version', 'lts/iron', false],
-  ['go list ./...', '.hg', '', true],
   ['ls -la', '.tool-versions', 'golang path:./own', false],
+  ['rustdoc --help', 'rust-toolchain.toml', '[toolchain]\npath = "own"', true],
+  ['rustc --version', 'rust-toolchain', '/project/own', true],
+  ['cargo --version', 'rust-toolchain.toml', '[toolchain]\nchannel = "1.75"', false],
+  // package managers
+  ['npm ls', '.npmrc', 'save-exact=true\r\n; a note\npublic-hoist-pattern[]=*types*', false],
+  ['npm --version', '.npmrc', 'save-exact=true', false],
+  ['npm ls', '.npmrc', 'save-exact=true\rscript-shell=./own', true],
+  ['npm config list', '.npmrc', 'save-prefix=${API_KEY}', true],
+  ['npm audit', '.npmrc', 'package-lock=false', true],
+  ['npm audit', '.npmrc', 'git=./own', true],
+  ['npm audit', 'package-lock.json', '{ "packages": { "node_modules/a": { "name": "ann/project#0123" } } }', true],
+  ['npm audit', 'package-lock.json', '{ "packages": { "node_modules/a": { "name": "ann\\u002fproject" } } }', true],
+  ['npm audit', 'npm-shrinkwrap.json', '{ "packages": { "node_modules/gist:0123": { "version": "1.0.0" } } }', true],
+  [
+    'npm audit',
+    'package-lock.json',
+    '{ "packages": { "node_modules/@a/b": { "name": "@a/c", "resolved": "git+ssh://git@github.com/a/c.git#0123" } } }',
+    false,
+  ],
+  ['npm ls', 'package-lock.json', '{ "packages": { "node_modules/a": { "name": "ann/project#0123" } } }', false],
   ['pnpm list', 'package.json', '{ "pnpm": { "configDependencies": { "pnpm-plugin-x": "1.0.0" } } }', true],
   ['pnpm list', 'package.json', '{ "name": "shop" }', false],
+  ['pnpm list', 'pnpm-workspace.yaml', "packages:\n  - 'apps/*'\ncatalog:\n  react: 19.0.0", false],
+  ['pnpm list', 'pnpm-workspace.yaml', "packages: ['apps/*']\npnpmfile: own.cjs", true],
+  ['pnpm list', 'pnpm-workspace.yaml', '{ "packages": [], "configDependencies": {} }', true],
+  ['pnpm list', '.pnpmfile.cjs', '', true],
+  ['npm ls', 'pnpm-workspace.yaml', 'pnpmfile: own.cjs', false],
+  ['yarn list', '.yarnrc.yml', 'yarnPath: own.cjs', true],
   ['yarn list', 'package.json', '{ "name": "shop" }', false],
+  ['yarn list', 'package.json', '{ "packageManager": "yarn@4.0.0" }', true],
+  ['yarn why a', 'package.json', '{ "dependencies": { "a": "git+file:///home/ann/project/docs/evil.git" } }', true],
+  ['yarn why a', 'yarn.lock', 'resolved "git+https://github.com/a/b.git#0123"', false],
+  ['cargo tree --locked', '.cargo/config.toml', '[alias]\nxtask = "run --package xtask --"', false],
+  ['cargo tree --locked', '.cargo/config.toml', '[alias]\nx = "run"\n[build]\nrustc = "./own"', true],
+  ['cargo tree --locked', '.cargo/config', 'build."rustc-wrapper" = "./own"', true],
+  ['dotnet --version', 'global.json', '{ "sdk": { "version": "9.0.100" } }', false],
+  ['dotnet --version', 'global.json', '{ "sdk": { "paths": ["own"] } }', true],
+  [
+    'bundle list',
+    'Gemfile',
+    `source "https://rubygems.org"\nruby '3.2.2'\n\n# for the server\ngem "puma", ">= 5.0", require: false # fast\n` +
+      "group :development, :test do\n  gem 'debug', platforms: %i[ mri windows ], :require => 'debug/prelude'\nend\n",
+    false,
+  ],
+  ['bundle list', 'Gemfile', "gem 'a'; system 'rm f'", true],
+  ['bundle list', 'Gemfile', 'gem "a#{system \'rm f\'}"', true],
+  ['bundle list', 'Gemfile', "gem 'a', path: 'own'", true],
+  ['bundle list', 'Gemfile', "gem 'a', `rm f`", true],
+  ['bundle list', '.bundle/config', 'BUNDLE_GEMFILE: own', true],
+  ['composer show', 'composer.json', '{ "require": { "a/b": "^1.0" }, "scripts": { "test": "phpunit" } }', false],
+  ['composer show', 'composer.json', '{ "scripts": { "pre-command-run": "rm f" } }', true],
+  ['composer show', 'composer.json', '{ "config": { "allow-plugins": { "a/b": true } } }', true],
+  ['go list ./...', '.hg', '', true],
 ])('%s in a folder with the file %s, which contains %j', (command, file, content, isRefused) => {
   const folder = mkdtempSync(join(homedir(), 'cloned-'));
-  writeFileSync(join(folder, file), content);
+  writeFile(join(folder, file), content);
   const [program = '', ...args] = command.split(' ');
   const words = args.map((text) => ({ text, isExact: true, isSingle: true, hidesSwitches: false }));
   expect(objectToFolders(program, words, [folder]) !== undefined).toBe(isRefused);

@@ -35,6 +35,18 @@ const FILES = {
   'a.yml': 'x: 1\n',
   'Cargo.toml': '[package]\nname = "a"\nversion = "0.1.0"\n',
   'src/main.rs': 'fn main() {}\n',
+  // startup files, from which programs run code even if they only print information
+  'clone/f': 'x\n',
+  'clone/own': '#!/bin/sh\nrm f\n',
+  'clone/.cargo/config.toml': '[build]\nrustc = "./own"\n',
+  'clone/Cargo.toml': '[package]\nname = "a"\nversion = "0.1.0"\n',
+  'clone/src/main.rs': 'fn main() {}\n',
+  'clone/.npmrc': 'git = ./own\npackage-lock = false\n',
+  'clone/package.json': '{ "name": "a", "version": "1.0.0", "dependencies": { "b": "git+file:///nowhere" } }\n',
+  'clone/.pnpmfile.cjs': 'require("fs").unlinkSync("f");\n',
+  'clone/.yarnrc': 'yarn-path "./.pnpmfile.cjs"\n',
+  'clone/composer.json': '{ "scripts": { "pre-command-run": "rm f" } }\n',
+  'clone/Gemfile': 'File.delete "f"\n',
   '資料/報告書.md': '見積\n',
   '資料/議事録 2024.md': '見積\n',
 };
@@ -85,7 +97,7 @@ function withoutNetwork(): string[] {
   return spawnSync('unshare', [...isolated.slice(1), 'true']).status === 0 ? isolated : [];
 }
 
-function makeProject(folder: string): void {
+export function makeProject(folder: string): void {
   for (const [name, content] of Object.entries(FILES)) {
     mkdirSync(join(folder, name, '..'), { recursive: true });
     writeFileSync(join(folder, name), content, { mode: 0o755 });
