@@ -35,6 +35,8 @@ test.each([
   ['rustdoc --help', 'rust-toolchain.toml', '[toolchain]\npath = "own"', true],
   ['rustc --version', 'rust-toolchain', '/project/own', true],
   ['cargo --version', 'rust-toolchain.toml', '[toolchain]\nchannel = "1.75"', false],
+  ['ack x', '.ackrc', '--files-from=/home/ann/.netrc', true],
+  ['ack x', '.ackrc', '# not built\n--ignore-dir=dist\n--type-add=ts:ext:mts', false],
   // package managers
   ['npm ls', '.npmrc', 'save-exact=true\r\n; a note\npublic-hoist-pattern[]=*types*', false],
   ['npm --version', '.npmrc', 'save-exact=true', false],

@@ -9,7 +9,7 @@ import type { Word } from './words.ts';
 
 /**
  * A file in the folder of a command, or in a folder above it, from which the command runs code even if it only prints
- * information. For example, `yarn list` runs the program that `.yarnrc.yml` names. This is dangerous because the folder
+ * information, or shows a key. For example, `yarn list` runs the program that `.yarnrc.yml` names. This is dangerous because the folder
  * may be a clone of a stranger's project.
  */
 interface StartupFile {
@@ -42,15 +42,18 @@ const MAX_TEXT_SIZE = 20_000_000;
 /** Programs that come with every system, so that no version manager chooses them. */
 const OF_THE_SYSTEM = 'cat|cd|echo|find|grep|head|ls|pwd|tail|test|wc|true|false|:|\\[|\\$\\S*';
 
-/**
- * Version managers accept a path instead of a version, and run the program at that path. They can manage any program,
- * for example `jq`.
- */
-const VERSION_FILE: StartupFile = {
-  command: new RegExp(`^(?!(?:${OF_THE_SYSTEM})(?: |$))`),
-  name: /^(?:\.(?:tool-versions|nvmrc|sdkmanrc|[\w-]+-version)|rust-toolchain(?:\.toml)?)$/i,
-  runs: says(/path|\.\.[\\/]|^\s*[\\/]|\\u/im),
-};
+/** Files that count for every use of a program. */
+const STARTUP_FILES: readonly StartupFile[] = [
+  {
+    // Version managers accept a path instead of a version, and run the program at that path. They can manage any
+    // program, for example `jq`.
+    command: new RegExp(`^(?!(?:${OF_THE_SYSTEM})(?: |$))`),
+    name: /^(?:\.(?:tool-versions|nvmrc|sdkmanrc|[\w-]+-version)|rust-toolchain(?:\.toml)?)$/i,
+    runs: says(/path|\.\.[\\/]|^\s*[\\/]|\\u/im),
+  },
+  // With `--files-from`, ack prints the lines of any file in its error messages.
+  { command: /^ack /, name: /^[._]ackrc$/i, runs: saysOtherThan(/^\s*(?:#.*|--(?:ignore|type)-\w+[= ].*)?$/) },
+];
 
 const NPM_SETTINGS =
   'save-exact|save-prefix|engine-strict|fund|audit-level|legacy-peer-deps|strict-peer-dependencies|auto-install-peers|' +
@@ -71,7 +74,8 @@ const GEMFILE_LINE = [
   String.raw`group\s+:\w+(?:\s*,\s*:\w+)*\s+do|end`,
 ].join('|');
 
-const STARTUP_FILES: readonly StartupFile[] = [
+/** Files that count for the subcommands that only read, and for the help. */
+const PROJECT_FILES: readonly StartupFile[] = [
   {
     command: /^(?:npm|yarn|pnpm) /,
     name: /^\.npmrc$/i,
@@ -160,7 +164,7 @@ const UNKNOWN_STARTUP_FILE: StartupFile = {
 
 /** Checks whether any program runs commands from a file or folder of this name, such as `.yarnrc.yml`. */
 export function isStartupFile(file: string): boolean {
-  return [VERSION_FILE, ...STARTUP_FILES].some(({ name }) => name.test(file));
+  return [...STARTUP_FILES, ...PROJECT_FILES].some(({ name }) => name.test(file));
 }
 
 /**
@@ -182,8 +186,8 @@ export function objectToFolders(program: string, args: readonly Word[], folders:
   const isHelp = command.endsWith(' --help');
   const isReading = isHelp || READING_SUBCOMMAND.test(args[0]?.text ?? '');
   const startupFiles = [
-    ...(ruleOfCmdlet(name) ? [] : [VERSION_FILE]),
-    ...(isReading ? STARTUP_FILES : []),
+    ...(ruleOfCmdlet(name) ? [] : STARTUP_FILES),
+    ...(isReading ? PROJECT_FILES : []),
     ...(isHelp && !KNOWN_HELP.has(name) ? [UNKNOWN_STARTUP_FILE] : []),
   ].filter((file) => file.command.test(command));
   if (startupFiles.length === 0) return undefined;

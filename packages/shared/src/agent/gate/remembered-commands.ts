@@ -26,7 +26,7 @@ export function coverageOfLine(
   const [command, ...others] = commands;
   // "Always allow" covers the hosts of a download only if the line has no other command. In `curl … | sh`, the other
   // command runs the downloaded text.
-  const hosts = command && others.length === 0 ? hostsOf(command) : null;
+  const hosts = command && others.length + script.settings.length === 0 ? hostsOf(command) : null;
   if (hosts) return hosts;
   const folders = findFoldersOutside([...commands.flat(), ...entered], cwd, workingDirectory);
   const covered = commands.flatMap((words) => {
