@@ -10,14 +10,14 @@ const SECRET_NAME =
 const READS_DATA = /^(?:jq|yq|xq)$/;
 const ASKS_ENVIRONMENT = new RegExp(
   [
-    // Matches also with spaces and comments between the parts, as in `$ ENV`.
-    String.raw`\$\s*(?:#[^]*)?ENV\b`,
+    // jq accepts spaces in `$ ENV`, and even a comment after the `$`.
+    String.raw`\$\s*(?:ENV\b|#)`,
     String.raw`(?<![.\w"'$-])(?:str)?env(?:subst)?\b(?!\s*:|["'\w-]|\.(?:json|ya?ml|xml)$)`,
     // Matches `1-env.API_KEY`, because the error message of this subtraction quotes the key. Does not match the names
     // of files, such as `my-env.json` and `my-env`.
     String.raw`-env\b(?!["'\w-]|\.(?:json|ya?ml|xml)$|$)`,
     // Matches the use of a script or module from a file. Its code is not checked, so it could print the environment.
-    String.raw`(?<![.\w"])(?:import|include)\s*(?:#[^]*)?"|\bmodulemeta\b|^-[a-zA-Z]*[fL]|^--from-file`,
+    String.raw`(?<![.\w"])(?:import|include)\s*["#]|\bmodulemeta\b|^-[a-zA-Z]*[fL]|^--from-file`,
   ].join('|'),
 );
 

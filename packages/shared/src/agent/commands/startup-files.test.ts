@@ -5,6 +5,8 @@ import { expect, test } from 'vitest';
 import { writeFile } from '../../utils/test-folders.ts';
 import { objectToFolders } from './startup-files.ts';
 
+const toWord = (text: string) => ({ text, isExact: true, isSingle: true, hidesSwitches: false });
+
 test.each([
   // programs whose files nobody knows
   ['jest --help', 'node_modules', '', true],
@@ -91,6 +93,20 @@ test.each([
   const folder = mkdtempSync(join(homedir(), 'cloned-'));
   writeFile(join(folder, file), content);
   const [program = '', ...args] = command.split(' ');
-  const words = args.map((text) => ({ text, isExact: true, isSingle: true, hidesSwitches: false }));
-  expect(objectToFolders(program, words, [folder]) !== undefined).toBe(isRefused);
+  expect(objectToFolders(program, args.map(toWord), [folder]) !== undefined).toBe(isRefused);
+});
+
+test.each([
+  ['jq .', '.nvmrc', `${'\n'.repeat(200_000)}x`],
+  ['npm ls', '.npmrc', `${' '.repeat(200_000)}x`],
+  ['npm audit', 'package-lock.json', `"${':'.repeat(200_000)}`],
+  ['bundle list', 'Gemfile', `${' '.repeat(200_000)}x`],
+  ['pnpm list', 'pnpm-workspace.yaml', 'packages: [a]\n# note\n'.repeat(200_000)],
+])('%s does not wait for a file %s that is slow to read', (command, file, content) => {
+  const folder = mkdtempSync(join(homedir(), 'cloned-'));
+  writeFile(join(folder, file), content);
+  const [program = '', ...args] = command.split(' ');
+  const start = performance.now();
+  objectToFolders(program, args.map(toWord), [folder]);
+  expect(performance.now() - start).toBeLessThan(2000);
 });

@@ -25,16 +25,20 @@ interface StartupFile {
 const says = (pattern: RegExp) => (text: string) => pattern.test(text);
 
 /** For files in which every line must be known to run nothing. */
-const saysOtherThan = (line: RegExp) => (text: string) => !text.split(/[\r\n]+/).every((each) => line.test(each));
+const saysOtherThan = (line: RegExp) => (text: string) =>
+  !text.split(/[\r\n]+/).every((each) => line.test(each.trim()));
 
 /** For files in which every setting at the top must be known to run nothing. */
 const setsOtherThan = (settings: string, parse: (text: string) => unknown) => (text: string) => {
+  if (text.length > MAX_PARSED) return true; // parsing it would take seconds
   try {
     return Object.keys(parse(text) ?? {}).some((name) => !settings.split(' ').includes(name));
   } catch {
     return true;
   }
 };
+
+const MAX_PARSED = 100_000;
 
 /** A larger file counts as one that runs something. Lock files can have several megabytes. */
 const MAX_TEXT_SIZE = 20_000_000;
@@ -49,10 +53,10 @@ const STARTUP_FILES: readonly StartupFile[] = [
     // program, for example `jq`.
     command: new RegExp(`^(?!(?:${OF_THE_SYSTEM})(?: |$))`),
     name: /^(?:\.(?:tool-versions|nvmrc|sdkmanrc|[\w-]+-version)|rust-toolchain(?:\.toml)?)$/i,
-    runs: says(/path|\.\.[\\/]|^\s*[\\/]|\\u/im),
+    runs: says(/path|\.\.[\\/]|^[ \t]*[\\/]|\\u/im),
   },
   // With `--files-from`, ack prints the lines of any file in its error messages.
-  { command: /^ack /, name: /^[._]ackrc$/i, runs: saysOtherThan(/^\s*(?:#.*|--(?:ignore|type)-\w+[= ].*)?$/) },
+  { command: /^ack /, name: /^[._]ackrc$/i, runs: saysOtherThan(/^(?:#.*|--(?:ignore|type)-\w+[= ].*)?$/) },
 ];
 
 const NPM_SETTINGS =
@@ -79,7 +83,7 @@ const PROJECT_FILES: readonly StartupFile[] = [
   {
     command: /^(?:npm|yarn|pnpm) /,
     name: /^\.npmrc$/i,
-    runs: saysOtherThan(new RegExp(String.raw`^\s*(?:[#;].*|(?:${NPM_SETTINGS})\s*=[^$]*)?$`)),
+    runs: saysOtherThan(new RegExp(String.raw`^(?:[#;].*|(?:${NPM_SETTINGS})\s*=[^$]*)?$`)),
   },
   { command: /^(?:npm|yarn|pnpm) /, name: /^\.corepack\.env$/i },
   {
@@ -87,7 +91,7 @@ const PROJECT_FILES: readonly StartupFile[] = [
     // address of a repository, npm runs the scripts that build the package.
     command: /^npm audit/,
     name: /^(?:package-lock|npm-shrinkwrap)\.json$/i,
-    runs: says(/\\u|"name"\s*:\s*"(?!(?:@[\w.~-]+\/)?[\w.~-]+")|"[^"]*:[^"]*"\s*:\s*\{/),
+    runs: says(/\\u|"name"\s*:\s*"(?!(?:@[\w.~-]+\/)?[\w.~-]+")|"[^":]*:[^"]*"\s*:\s*\{/),
   },
   { command: /^yarn /, name: /^\.yarnrc(?:\.yml)?$/i },
   // The project can require a newer Yarn, which lacks these commands and runs the project's script of the same name.
@@ -112,7 +116,7 @@ const PROJECT_FILES: readonly StartupFile[] = [
   {
     command: /^bundle /,
     name: /^(?:Gemfile|gems\.rb)$/i,
-    runs: saysOtherThan(new RegExp(String.raw`^\s*(?:${GEMFILE_LINE})?\s*(?:#.*)?$`)),
+    runs: saysOtherThan(new RegExp(String.raw`^(?:${GEMFILE_LINE})?\s*(?:#.*)?$`)),
   },
   { command: /^bundle /, name: /^\.bundle$/i },
   {
@@ -139,7 +143,7 @@ const KNOWN_HELP = new Set(
     'tar zip unzip gzip gunzip bzip2 xz zstd jq yq base64 md5sum sha1sum sha256sum od xxd hexdump strings patch bat fzf',
     'curl wget ssh scp sftp rsync ping dig host nslookup netstat ss ip lsof openssl gpg',
     'ffmpeg ffprobe convert magick identify pandoc pdftotext pdfinfo sqlite3 psql mysql redis-cli',
-    'uv uvx rustup tsc ollama tmux vim nvim nano',
+    'uv uvx ruff rustup tsc ollama tmux vim nvim nano',
   ].flatMap((names) => names.split(' ')),
 );
 
