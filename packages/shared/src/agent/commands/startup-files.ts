@@ -8,9 +8,9 @@ import { ruleOfCmdlet } from './programs/cmdlets.ts';
 import type { Word } from './words.ts';
 
 /**
- * A file in the folder of a command, or in a folder above it, from which the command runs code even if it only prints
- * information, or shows a key. For example, `yarn list` runs the program that `.yarnrc.yml` names. This is dangerous because the folder
- * may be a clone of a stranger's project.
+ * A file in the folder of a command, or in a folder above it, that can make the command run code or show a key, even if
+ * the command only prints information. For example, `yarn list` runs the program that `.yarnrc.yml` names. This is
+ * dangerous because the folder may be a clone of a stranger's project.
  */
 interface StartupFile {
   /** Matches the commands that read the file. */
@@ -20,6 +20,8 @@ interface StartupFile {
   /** Checks whether this content can make the command run something. Without it, every content can. */
   runs?: (text: string) => boolean;
 }
+
+// The checks of a content must be fast for every text, because they block the application.
 
 /** For files that run something only if they contain a certain text. */
 const says = (pattern: RegExp) => (text: string) => pattern.test(text);
@@ -81,9 +83,16 @@ const GEMFILE_LINE = [
 /** Files that count for the subcommands that only read, and for the help. */
 const PROJECT_FILES: readonly StartupFile[] = [
   {
-    command: /^(?:npm|yarn|pnpm) /,
+    command: /^npm (?!audit)/,
     name: /^\.npmrc$/i,
-    runs: saysOtherThan(new RegExp(String.raw`^(?:[#;].*|(?:${NPM_SETTINGS})\s*=[^$]*)?$`)),
+    runs: saysOtherThan(new RegExp(`^(?:[#;].*|(?:${NPM_SETTINGS}|(?:@[\\w-]+:)?registry)\\s*=[^$]*)?$`)),
+  },
+  {
+    // These commands also run code from the registry. It can answer `npm audit` with the address of a repository, and
+    // give pnpm another version of pnpm.
+    command: /^(?:npm audit|yarn|pnpm)/,
+    name: /^\.npmrc$/i,
+    runs: saysOtherThan(new RegExp(`^(?:[#;].*|(?:${NPM_SETTINGS})\\s*=[^$]*)?$`)),
   },
   { command: /^(?:npm|yarn|pnpm) /, name: /^\.corepack\.env$/i },
   {
