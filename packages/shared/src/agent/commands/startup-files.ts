@@ -5,6 +5,7 @@ import { parse as parseYaml } from 'yaml';
 import { withFoldersAbove, type Folders } from './folders.ts';
 import { objectToRemotes } from './git-repository.ts';
 import { ruleOfCmdlet } from './programs/cmdlets.ts';
+import { isKnownProgram } from './programs/index.ts';
 import type { Word } from './words.ts';
 
 /**
@@ -139,20 +140,18 @@ const PROJECT_FILES: readonly StartupFile[] = [
   { command: /^go /, name: /^\.hg$/i }, // `go version` runs Mercurial, which uses the configuration in this folder
 ];
 
-/** Programs that read no other files in the current folder when they print their help. */
+/**
+ * Programs that read no other files in the current folder when they print their help. The same holds for every program
+ * that has a row in `programs`.
+ */
 const KNOWN_HELP = new Set(
   [
-    'npm yarn pnpm cargo rustc rustdoc dotnet bundle composer',
-    'git gh docker docker-compose podman kubectl helm terraform aws gcloud systemctl journalctl brew apt apt-get dpkg',
-    'go pip pip3 python python3 node deno ruby perl java javac gcc g++ clang make cmake ninja',
-    'ls cat head tail less more find fd locate grep rg ag ack sed awk gawk sort uniq cut tr wc tee xargs column diff cmp',
-    'true false test nl tac rev cksum',
-    'comm paste join split stat file du df tree touch mkdir rmdir rm cp mv ln chmod chown date env printenv echo printf',
-    'basename dirname realpath readlink seq sleep timeout whoami id uname hostname uptime free ps top htop kill pkill',
-    'tar zip unzip gzip gunzip bzip2 xz zstd jq yq base64 md5sum sha1sum sha256sum od xxd hexdump strings patch bat fzf',
-    'curl wget ssh scp sftp rsync ping dig host nslookup netstat ss ip lsof openssl gpg',
-    'ffmpeg ffprobe convert magick identify pandoc pdftotext pdfinfo sqlite3 psql mysql redis-cli',
-    'uv uvx ruff rustup tsc ollama tmux vim nvim nano',
+    'rustc rustdoc dotnet podman helm terraform aws gcloud systemctl journalctl brew apt apt-get dpkg node deno ruby',
+    'perl java javac gcc g++ clang make cmake ninja ls cat head tail locate grep awk gawk cut tr wc tee xargs column',
+    'paste join split stat du df touch mkdir rmdir rm cp mv ln chmod chown env printenv echo printf sleep timeout',
+    'whoami id uname uptime free top kill pkill tar zip unzip gzip gunzip bzip2 xz zstd jq base64 xxd hexdump strings',
+    'patch curl wget ssh scp sftp rsync ping dig host netstat lsof openssl gpg ffmpeg ffprobe convert magick identify',
+    'pandoc pdftotext pdfinfo sqlite3 psql mysql redis-cli uv uvx ruff rustup tsc ollama tmux vim nvim nano',
   ].flatMap((names) => names.split(' ')),
 );
 
@@ -201,7 +200,7 @@ export function objectToFolders(program: string, args: readonly Word[], folders:
   const startupFiles = [
     ...(ruleOfCmdlet(name) ? [] : STARTUP_FILES),
     ...(isReading ? PROJECT_FILES : []),
-    ...(isHelp && !KNOWN_HELP.has(name) ? [UNKNOWN_STARTUP_FILE] : []),
+    ...(isHelp && !isKnownProgram(name) && !KNOWN_HELP.has(name) ? [UNKNOWN_STARTUP_FILE] : []),
   ].filter((file) => file.command.test(command));
   if (startupFiles.length === 0) return undefined;
   if (!folders) return `\`${program}\` takes orders from files of the folder where it runs. Name that folder plainly`;

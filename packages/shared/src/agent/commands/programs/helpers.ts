@@ -20,6 +20,8 @@ for (const name of 'true false : basename dirname realpath readlink diff cmp com
   rules.set(name, anything);
 }
 
+export const HELPERS: ReadonlySet<string> = new Set(rules.keys());
+
 export function isHelper(program: string, args: readonly Word[]): boolean {
   const rule = rules.get(program);
   return rule !== undefined && rule(args) === undefined;

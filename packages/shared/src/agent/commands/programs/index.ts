@@ -3,6 +3,7 @@ import { ruleOfCmdlet } from './cmdlets.ts';
 import { fileRules } from './files.ts';
 import { gitRule } from './git.ts';
 import { packageRules } from './packages.ts';
+import { HELPERS } from './helpers.ts';
 import type { Rule } from './rules.ts';
 import { serviceRules } from './services.ts';
 
@@ -27,6 +28,9 @@ const rules = new Map<string, Rule>(
     gsv: shortName,
   }),
 );
+
+/** Checks whether the program has a row here. The name must be in lower case. */
+export const isKnownProgram = (name: string) => rules.has(name) || HELPERS.has(name);
 
 const ANSWERS_VERSION = /^(?:node|npm|yarn|pnpm|bun|python3?|ruby|rustc|cargo|java|dotnet|php|perl)$/;
 
