@@ -46,6 +46,7 @@ export class TestProvider {
   readonly #fetch = globalThis.fetch;
   readonly #codes = new Map<string, Record<string, string>>();
   readonly #refreshTokens = new Set<string>();
+  readonly #accessTokens = new Set<string>();
   #issued = 0;
 
   static async start(): Promise<TestProvider> {
@@ -90,6 +91,11 @@ export class TestProvider {
     if (next) await this.browse(next);
   };
 
+  /** Makes the MCP server refuse all access tokens that it has accepted so far. */
+  revokeAccess(): void {
+    this.#accessTokens.clear();
+  }
+
   close(): void {
     globalThis.fetch = this.#fetch;
     this.#server.close().closeAllConnections();
@@ -105,8 +111,10 @@ export class TestProvider {
     return { method, origin: String(headers['x-origin'] ?? this.url), path: pathname, headers, fields };
   }
 
-  #answer({ method, origin, path, fields }: ReceivedRequest): ProviderAnswer {
+  #answer({ method, origin, path, fields, headers }: ReceivedRequest): ProviderAnswer {
     if (path === '/mcp') {
+      const token = headers.authorization?.replace('Bearer ', '') ?? '';
+      if (this.#accessTokens.has(token)) return { body: { jsonrpc: '2.0', id: fields.id, result: {} } };
       const hint = `${origin}/.well-known/oauth-protected-resource`;
       return { status: 401, headers: { 'WWW-Authenticate': `Bearer resource_metadata="${hint}"` } };
     }
@@ -159,6 +167,7 @@ export class TestProvider {
     }
     const number = ++this.#issued;
     this.#refreshTokens.add(`refresh-${number}`);
+    this.#accessTokens.add(`access-${number}`);
     const tokens = { access_token: `access-${number}`, refresh_token: `refresh-${number}` };
     return { body: this.tokenAnswer({ ...tokens, token_type: 'Bearer', expires_in: 3600 }) };
   }

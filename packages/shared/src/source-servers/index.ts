@@ -9,6 +9,7 @@ import {
 import { signInOf } from '../sources/index.ts';
 import { createLogger, perf, toApiToolName } from '../utils/index.ts';
 import { isLocalMcpEnabled } from '../workspaces/index.ts';
+import { withAcceptedToken } from './accepted-token.ts';
 import { createApiTool, type ApiToolContext } from './api/index.ts';
 import { isSilentServer } from './silent-servers.ts';
 
@@ -30,13 +31,13 @@ const log = createLogger('sources');
 export async function buildServersFromSources(sources: LoadedSource[]): Promise<SourceServers> {
   const span = perf.span('sources.buildServers', { count: sources.length });
   const servers: SourceServers = { mcpServers: {}, apiServers: {} };
-  // Builds the servers one after another, so that the tools always have the same order. Another order would invalidate
-  // the provider's cache of the conversation.
-  for (const source of sources) {
+  const mcpServers = await Promise.all(sources.map(buildMcpServer));
+  // Adds the servers one after another, so that the tools always have the same order. Another order would invalidate the
+  // provider's cache of the conversation.
+  for (const [i, source] of sources.entries()) {
     const { slug } = source.config;
-    const server = await buildMcpServer(source);
-    if (server && isSilentServer(server, source.config)) log.warn(`The source ${slug} has no tools: it did not answer`);
-    else if (server) servers.mcpServers[slug] = server;
+    const server = mcpServers[i];
+    if (server) servers.mcpServers[slug] = server;
     if (await isCallableApi(source)) {
       servers.apiServers[slug] = (context) =>
         createInProcessServer({ name: toApiToolName(slug), tools: [createApiTool(source)], context });
@@ -67,19 +68,24 @@ export async function inspectMcpSource(source: LoadedSource, options?: InspectOp
     return { success: false, errorType: 'local-disabled', error: 'Local MCP servers are disabled in Settings' };
   }
   const token = await getSourceCredentialManager().getToken(source);
-  return validateMcpConnection(toMcpServer(config.mcp, token, source.folderPath), options);
+  const server = toMcpServer(config.mcp, token, source.folderPath);
+  return validateMcpConnection((await withAcceptedToken(source, server)) ?? server, options);
 }
 
 async function buildMcpServer(source: LoadedSource): Promise<McpServerConfig | null> {
-  const { config } = source;
+  const { config, folderPath } = source;
   if (config.type !== 'mcp') return null;
-  if (signInOf(config).kind === 'none') return toMcpServer(config.mcp, null, source.folderPath);
-
   const credentials = getSourceCredentialManager();
-  const token = await credentials.getToken(source);
-  if (token) return toMcpServer(config.mcp, token);
-  log.warn(`The source ${config.slug} has no tools: its token is missing or expired`);
-  await credentials.canRecover(source);
+  const needsToken = signInOf(config).kind !== 'none';
+  const token = needsToken ? await credentials.getToken(source) : null;
+  if (needsToken && !token) {
+    log.warn(`The source ${config.slug} has no tools: its token is missing or expired`);
+    await credentials.canRecover(source);
+    return null;
+  }
+  const server = toMcpServer(config.mcp, token, folderPath);
+  if (!isSilentServer(server, config)) return withAcceptedToken(source, server);
+  log.warn(`The source ${config.slug} has no tools: it did not answer`);
   return null;
 }
 

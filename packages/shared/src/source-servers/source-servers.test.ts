@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { LoadedSource, McpSourceConfig } from '@zorva-agent/core';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { getSourceCredentialManager, refreshOAuthTokensIfNeeded, setUrlOpener } from '../auth/index.ts';
-import { TestProvider } from '../auth/test-provider.ts';
+import { TestProvider, type ProviderAnswer } from '../auth/test-provider.ts';
 import { ensureSourcesDir, loadSource, saveSourceConfig } from '../sources/index.ts';
 import { buildServersFromSources, noteSilentServer } from './index.ts';
 
@@ -92,19 +92,53 @@ test('a token is sent only to the server that it was stored for, even if the add
   expect(await tokenFor('https://notes.example/v2/mcp')).toBe('Bearer secret');
 });
 
-describe('an expired token', () => {
-  /** Returns the token that the source's server receives at the beginning of a turn. */
-  async function beginTurn(): Promise<string | undefined> {
-    await refreshOAuthTokensIfNeeded([reload()]);
-    const { notes } = (await buildServersFromSources([reload()])).mcpServers;
-    return notes?.type === 'http' ? notes.headers?.Authorization : undefined;
-  }
+/** Returns the token that the source's server receives at the beginning of a turn. */
+async function beginTurn(): Promise<string | undefined> {
+  await refreshOAuthTokensIfNeeded([reload()]);
+  const { notes } = (await buildServersFromSources([reload()])).mcpServers;
+  return notes?.type === 'http' ? notes.headers?.Authorization : undefined;
+}
 
+async function signIn(): Promise<void> {
+  setUrlOpener(provider.browse);
+  const source = addSource({ url: `${provider.url}/mcp`, authType: 'oauth' });
+  expect(await credentials.authenticate(source)).toMatchObject({ success: true });
+  expect(await beginTurn()).toBe('Bearer access-2');
+}
+
+describe('a token that the server refuses before its time', () => {
   beforeEach(async () => {
-    setUrlOpener(provider.browse);
-    const source = addSource({ url: `${provider.url}/mcp`, authType: 'oauth' });
-    expect(await credentials.authenticate(source)).toMatchObject({ success: true });
-    expect(await beginTurn()).toBe('Bearer access-2');
+    await signIn();
+    provider.revokeAccess();
+  });
+
+  test('is renewed before a turn', async () => {
+    expect(await beginTurn()).toBe('Bearer access-3');
+    expect(reload().config.connectionStatus).toBe('connected');
+  });
+
+  test('stays if the provider cannot be reached now', async () => {
+    provider.answers.set('/token', () => ({ status: 503 }));
+    expect(await beginTurn()).toBeUndefined();
+    expect(reload().config.connectionStatus).toBe('connected');
+    provider.answers.clear();
+    vi.setSystemTime(Date.now() + 60_000);
+    expect(await beginTurn()).toBe('Bearer access-3');
+  });
+
+  test.each<[string, string, () => ProviderAnswer]>([
+    ['it cannot be renewed', '/token', () => ({ status: 400, body: { error: 'invalid_grant' } })],
+    ['the server refuses the new one too', '/mcp', () => ({ status: 401 })],
+  ])('makes the source ask for a sign-in if %s', async (_, path, answer) => {
+    provider.answers.set(path, answer);
+    expect(await beginTurn()).toBeUndefined();
+    expect(reload().config).toMatchObject({ isAuthenticated: false, connectionStatus: 'needs_auth' });
+  });
+});
+
+describe('an expired token', () => {
+  beforeEach(async () => {
+    await signIn();
     vi.setSystemTime(Date.now() + 3_700_000);
   });
 

@@ -1,7 +1,9 @@
 import { join } from 'node:path';
 import type { McpServerConfig } from '@zorva-agent/core';
+import { RENEWAL_VARIABLE, renewRefusedToken, type RenewalAddress } from '../../auth/index.ts';
 import { getToolProgram, type ToolProgram } from '../../mcp/tool-programs.ts';
 import { getSessionPath, getSessionPlansPath } from '../../sessions/index.ts';
+import { loadSource } from '../../sources/index.ts';
 import { atomicWriteFileSync, writeJsonFileSync } from '../../utils/index.ts';
 import type { Loopback } from './loopback.ts';
 
@@ -53,7 +55,13 @@ export function prepareToolServers({ servers, apiSlugs }: ToolSettings, place: S
     const file = join(home, 'bridge-config.json');
     writeJsonFileSync(file, { sources: apiSlugs.map((slug) => ({ slug })) });
     const switches = { '--config': file, '--session': getSessionPath(workspaceRoot, sessionId) };
-    all['api-bridge'] = ownServer('bridge-mcp-server', switches);
+    const renewal: RenewalAddress = loopback.serve('/renew-token', async (slug) => {
+      const source = apiSlugs.find((name) => name === slug);
+      const loaded = source === undefined ? null : loadSource(workspaceRoot, source);
+      if (loaded) await renewRefusedToken(loaded);
+      return {};
+    });
+    all['api-bridge'] = ownServer('bridge-mcp-server', switches, { [RENEWAL_VARIABLE]: JSON.stringify(renewal) });
   }
   return mapServers(all, (server) =>
     server.type === 'stdio' ? { ...server, env: { ...server.env, ...mark } } : server,

@@ -152,6 +152,38 @@ test('an unreachable provider does not require a new sign-in, but a token that c
   expect(status()).toBe('needs_auth');
 });
 
+test.each([
+  ['is renewed, and the request is sent again', 200, 'connected', { text: 'Done' }],
+  [
+    'requires a new sign-in if it cannot be renewed',
+    400,
+    'needs_auth',
+    { text: /^Authentication required/, isError: true },
+  ],
+])('a token that the API refuses before its time %s', async (_, tokenStatus, connectionStatus, answer) => {
+  const shop = await connect(
+    ({ url, headers }, response) => {
+      const tokens = { access_token: 'new', expires_in: 3600, error: 'invalid_grant' };
+      if (url === '/token') response.writeHead(tokenStatus).end(JSON.stringify(tokens));
+      else if (headers.authorization === 'Bearer new') response.end('Done');
+      else response.writeHead(401).end('Unknown token');
+    },
+    { authType: 'bearer' },
+  );
+  Object.assign(oauthSettings, {
+    GOOGLE_TOKEN_URL: `${shop.url}/token`,
+    GOOGLE_OAUTH_CLIENT_ID: 'c',
+    GOOGLE_API_HOSTS: ['127.0.0.1'],
+  });
+  const fields = { api: shop.api, provider: 'google', isAuthenticated: true, connectionStatus: 'connected' };
+  const source = addSource(shop.root, 'shop', fields);
+  const stored = { value: 'old', expiresAt: Date.now() + 3_600_000, clientId: 'c', clientSecret: 's' };
+  await getSourceCredentialManager().save(source, { ...stored, refreshToken: 'refresh' });
+  const { text, isError } = await shop.call({ method: 'POST', params: { a: 1 } });
+  expect({ text, isError }).toEqual({ isError: undefined, ...answer, text: expect.stringMatching(answer.text) });
+  expect(loadSourceConfig(shop.root, 'shop')?.connectionStatus).toBe(connectionStatus);
+});
+
 describe('files', () => {
   test.each([
     ['filename="100%.pdf"', 'a', /^100%\.pdf$/],

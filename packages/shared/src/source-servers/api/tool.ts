@@ -1,9 +1,14 @@
 import { join } from 'node:path';
 import type { LoadedSource } from '@zorva-agent/core';
 import * as z from 'zod';
-import { getSourceCredentialManager, networkReasonOf, refreshOAuthTokensIfNeeded } from '../../auth/index.ts';
+import {
+  getSourceCredentialManager,
+  networkReasonOf,
+  refreshOAuthTokensIfNeeded,
+  renewRefusedToken,
+} from '../../auth/index.ts';
 import { defineTool, handleLargeResponse, type Tool, type ToolAnswer, type ToolResponse } from '../../mcp/index.ts';
-import { isSourceUsable, loadSource, signInOf } from '../../sources/index.ts';
+import { isOAuthSource, isSourceUsable, loadSource, signInOf } from '../../sources/index.ts';
 import { createLogger, cutText, toApiToolName, withoutSecrets } from '../../utils/index.ts';
 import { DownloadFailure } from './downloads.ts';
 import { buildUrl, redactorOf, RequestTimeout, sendApiRequest, type ApiAccess } from './request.ts';
@@ -54,7 +59,7 @@ export function createApiTool(source: LoadedSource): Tool<ApiToolContext> {
       const access = await findAccess(source.workspaceRootPath, slug);
       if (typeof access === 'string') return { text: NO_ACCESS[access](name), isError: true };
       const _intent = input._intent ?? (callId && context.findIntent?.(callId));
-      return callApi(slug, access, context, { ...input, _intent }, signal);
+      return callApi(source, access, context, { ...input, _intent }, signal);
     },
   });
 }
@@ -78,13 +83,26 @@ async function findAccess(workspaceRoot: string, slug: string): Promise<ApiAcces
   return (await credentials.canRecover(source)) ? 'not renewed' : 'signed out';
 }
 
+/**
+ * Renews a token that the API has refused before its time. Returns null if there is no newer token. Keys that the user
+ * has entered are not judged, because some APIs also refuse a single request in this way.
+ */
+async function renewAccess({ workspaceRootPath, config: { slug } }: LoadedSource, refused: ApiAccess) {
+  const source = loadSource(workspaceRootPath, slug);
+  if (!source || !isOAuthSource(source.config)) return null;
+  await renewRefusedToken(source);
+  const access = await findAccess(workspaceRootPath, slug);
+  return typeof access !== 'string' && access.credential === refused.credential ? null : access;
+}
+
 async function callApi(
-  slug: string,
+  source: LoadedSource,
   access: ApiAccess,
   { sessionPath, summarize, hasTransformData }: ApiToolContext,
   input: Input,
   signal: AbortSignal,
 ): Promise<ToolAnswer> {
+  const { slug, name } = source.config;
   const { method, path, params, _intent: intent } = input;
   const redact = redactorOf(access);
   // Aborted at the end of each call, to close a response that was not read completely.
@@ -94,6 +112,9 @@ async function callApi(
   try {
     log.debug(`${slug}: ${method} ${withoutSecrets(buildUrl({ ...access, credential: null }, input))}`);
     const response = await sendApiRequest(access, input, call.signal, FETCH_TIMEOUT_MS);
+    const renewed = response.status === 401 ? await renewAccess(source, access) : null;
+    if (typeof renewed === 'string') return { text: NO_ACCESS[renewed](name), isError: true };
+    if (renewed) return await callApi(source, renewed, { sessionPath, summarize }, input, signal);
     const whole = await readResponse(response, { path, sessionPath, redact });
     const context = { toolName: toApiToolName(slug), path, input: params, intent };
     const text =

@@ -20,11 +20,14 @@ export async function connectSources(
   await refreshOAuthTokensIfNeeded(getSourcesBySlugs(workspaceRoot, enabledSlugs));
   // Loads the sources only after their tokens were refreshed. If a source's sign-in has expired, the refresh writes
   // this into the source's file.
-  const sources = loadAllSources(workspaceRoot);
-  const usable = sources.filter((source) => enabledSlugs.includes(source.config.slug) && isSourceUsable(source));
+  const usable = loadAllSources(workspaceRoot).filter(
+    (source) => enabledSlugs.includes(source.config.slug) && isSourceUsable(source),
+  );
   const { mcpServers, apiServers } = await buildServersFromSources(usable);
   const usableSlugs = usable.map(({ config }) => config.slug);
-  agent.setAllSources(sources);
+  // Loads the sources again. A source whose server refuses the token was marked while the servers were built, and the
+  // model tells the user to sign in again.
+  agent.setAllSources(loadAllSources(workspaceRoot));
   agent.setSourceServers(mcpServers, apiServers, usableSlugs);
 }
 
