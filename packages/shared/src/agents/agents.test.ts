@@ -88,6 +88,22 @@ describe('goals', () => {
     expect([1, 2].map(() => agents.deleteObjective(w, 'a', goal.id))).toEqual([true, false]);
   });
 
+  test('invalid values cost only themselves, and stay in the file', () => {
+    const results = [{ id: 'k', title: 'Calls', targetValue: 10, currentValue: null, unit: 3 }, null];
+    const objectives = [
+      null,
+      { id: 'o', title: 'Sell', status: null, dueDate: 'soon', keyResults: results },
+      { id: 'x' },
+    ];
+    write(fileOf('a', 'goals.json'), JSON.stringify({ objectives }));
+    expect(agents.loadGoals(w, 'a').objectives).toMatchObject([
+      { id: 'o', status: 'active', keyResults: [{ id: 'k', currentValue: 0, unit: '' }] },
+    ]);
+    agents.checkInKeyResult(w, 'a', 'o', 'k', 5);
+    const written = JSON.parse(readFileSync(fileOf('a', 'goals.json'), 'utf8'));
+    expect(written.objectives).toMatchObject([{ id: 'o', keyResults: [{ currentValue: 5 }, null] }, null, { id: 'x' }]);
+  });
+
   test('a damaged file is never replaced, and the file is written only if something changed', () => {
     write(fileOf('a', 'goals.json'), '{"objectives": [');
     expect(agents.loadGoals(w, 'a').objectives).toEqual([]);

@@ -5,6 +5,7 @@ import type { CheckIn, KeyResult, Objective, ObjectiveStatus } from '@zorva-agen
 import * as z from 'zod';
 import { asFact } from '../prompts/index.ts';
 import { createLogger } from '../utils/index.ts';
+import { ifGiven, listOf, optional, withLeftOut } from '../validation/index.ts';
 import { getAgentFolder, invalidSlugError, writeAgentFile } from './storage.ts';
 
 const log = createLogger('agents');
@@ -18,8 +19,8 @@ type NewKeyResult = Pick<KeyResult, 'title' | 'targetValue' | 'unit'>;
 const checkInShape = z.looseObject({
   id: z.string(),
   value: z.number(),
-  note: z.string().optional(),
-  sessionId: z.string().optional(),
+  note: optional(z.string()),
+  sessionId: optional(z.string()),
   createdAt: z.number(),
 });
 
@@ -27,23 +28,23 @@ const keyResultShape = z.looseObject({
   id: z.string(),
   title: z.string(),
   targetValue: z.number(),
-  currentValue: z.number().default(0),
-  unit: z.string().default(''),
-  checkInHistory: z.array(checkInShape).default([]),
+  currentValue: z.number().catch(0),
+  unit: z.string().catch(''),
+  checkInHistory: listOf(checkInShape).catch([]),
 });
 
 const objectiveShape = z.looseObject({
   id: z.string(),
   title: z.string(),
-  agentSlug: z.string().default(''),
-  status: z.enum(['active', 'completed', 'paused']).default('active'),
-  keyResults: z.array(keyResultShape).default([]),
-  dueDate: z.number().optional(),
-  createdAt: z.number().default(0),
-  updatedAt: z.number().default(0),
+  agentSlug: z.string().catch(''),
+  status: z.enum(['active', 'completed', 'paused']).catch('active'),
+  keyResults: listOf(keyResultShape).catch([]),
+  dueDate: optional(z.number()),
+  createdAt: z.number().catch(0),
+  updatedAt: z.number().catch(0),
 });
 
-const goalsShape = z.looseObject({ objectives: z.array(objectiveShape).default([]) });
+const goalsShape = z.looseObject({ objectives: ifGiven(listOf(objectiveShape)).transform((list = []) => list) });
 
 export function getGoalsPath(workspaceId: string, agentSlug: string): string | null {
   const folder = getAgentFolder(workspaceId, agentSlug);
@@ -58,7 +59,7 @@ export function loadGoals(workspaceId: string, agentSlug: string): Goals {
 export function saveGoals(workspaceId: string, agentSlug: string, goals: Goals): void {
   const file = getGoalsPath(workspaceId, agentSlug);
   if (!file) throw invalidSlugError(agentSlug);
-  writeAgentFile(file, goals);
+  writeAgentFile(file, { ...goals, objectives: withLeftOut(goals.objectives) });
 }
 
 export function createObjective(

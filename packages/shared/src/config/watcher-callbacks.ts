@@ -45,7 +45,7 @@ export interface ConfigWatcherCallbacks {
   onPresetThemesListChange?: (themes: PresetTheme[]) => void;
   /**
    * Called for an invalid file instead of the change callback, so that the receiver keeps the last valid content. For
-   * permissions and skills, the change callback is called too.
+   * permissions, sources and skills, the change callback is called too.
    */
   onValidationError?: (file: string, result: ValidationResult) => void;
   onError?: (file: string, error: Error) => void;

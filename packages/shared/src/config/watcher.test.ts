@@ -102,7 +102,10 @@ test('a source and a skill are reported when they are created, changed and delet
   };
   expect(await namesAfter(() => mkdirSync(join(workspace, 'sources/notes')), 1)).toEqual(['onSourcesListChange']);
   expect(await namesAfter(() => write('sources/notes/config.json', config), 1)).toEqual(['onSourceChange']);
-  expect(await namesAfter(() => write('sources/notes/config.json', '{'), 1)).toEqual(['onValidationError']);
+  expect(await namesAfter(() => write('sources/notes/config.json', '{'), 2)).toEqual([
+    'onValidationError',
+    'onSourceChange',
+  ]);
   const guide = await namesAfter(() => write('sources/notes/guide.md', '# Notes'), 1);
   // Only the guide is reported, because the source's configuration is still damaged.
   expect(guide).toEqual(['onSourceGuideChange']);

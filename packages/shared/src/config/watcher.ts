@@ -252,7 +252,7 @@ export class ConfigWatcher {
   #reportSource(slug: string): void {
     // A deleted source is reported through the change of its parent folder.
     if (!existsSync(getSourcePath(this.workspaceDir, slug))) return;
-    if (!this.#isValid(`sources/${slug}/config.json`, validateSource(this.workspaceDir, slug))) return;
+    this.#isValid(`sources/${slug}/config.json`, validateSource(this.workspaceDir, slug));
     const source = loadSource(this.workspaceDir, slug);
     this.#callbacks.onSourceChange?.(slug, source);
     if (!source?.config.icon || !sourceNeedsIconDownload(this.workspaceDir, slug, source.config)) return;

@@ -13,6 +13,7 @@ export {
 export * from './sign-in.ts';
 export {
   deleteSource,
+  findUnusableSource,
   getEnabledSources,
   getSourcesBySlugs,
   isSourceUsable,

@@ -7,24 +7,24 @@ import {
 } from '@zorva-agent/core';
 import * as z from 'zod';
 import { EntityColorSchema } from '../colors/schema.ts';
+import { writtenFlag, writtenText, writtenTexts, writtenWord } from '../validation/index.ts';
 
 // The schema of a source's configuration file. Unknown fields are accepted and kept.
 
 const text = z.string().min(1);
-const texts = z.array(z.string());
-const textMap = z.record(z.string(), z.string());
+const texts = z.array(writtenText);
 const time = z.int().min(0);
 const webAddress = z.url({ protocol: /^https?$/ });
 
 export const McpSourceConfigSchema = z
   .looseObject({
-    transport: z.enum(['http', 'sse', 'stdio']).optional(),
+    transport: writtenWord(['http', 'sse', 'stdio']).optional(),
     url: webAddress.optional(),
-    authType: z.enum(['oauth', 'bearer', 'none']).optional(),
+    authType: writtenWord(['oauth', 'bearer', 'none']).optional(),
     clientId: z.string().optional(),
     command: z.string().optional(),
     args: texts.optional(),
-    env: textMap.optional(),
+    env: writtenTexts.optional(),
   })
   .refine(
     ({ transport, url, authType, command }) => (transport === 'stdio' ? command : url && authType),
@@ -38,7 +38,7 @@ export const ApiSignInSchema = z.looseObject({
       method: z.enum(['GET', 'POST']),
       path: z.string(),
       body: z.record(z.string(), z.unknown()).optional(),
-      headers: textMap.optional(),
+      headers: writtenTexts.optional(),
     })
     .optional(),
   googleService: z.enum(['gmail', 'calendar', 'drive', 'docs', 'sheets']).optional(),
@@ -53,12 +53,12 @@ export const ApiSignInSchema = z.looseObject({
 
 export const ApiSourceConfigSchema: z.ZodType<ApiSourceConfig> = ApiSignInSchema.extend({
   baseUrl: webAddress,
-  authType: z.enum(['bearer', 'header', 'query', 'basic', 'none']),
+  authType: writtenWord(['bearer', 'header', 'query', 'basic', 'none']),
   headerName: z.string().optional(),
   headerNames: texts.optional(),
   queryParam: z.string().optional(),
   authScheme: z.string().optional(),
-  defaultHeaders: textMap.optional(),
+  defaultHeaders: writtenTexts.optional(),
 });
 
 export const LocalSourceConfigSchema: z.ZodType<LocalSourceConfig> = z.looseObject({
@@ -89,7 +89,7 @@ const blocks = {
   api: ApiSourceConfigSchema.optional(),
   local: LocalSourceConfigSchema.optional(),
 } satisfies Record<SourceType, z.ZodType>;
-export const SourceTypeSchema = z.enum(SOURCE_TYPES);
+export const SourceTypeSchema = writtenWord(SOURCE_TYPES);
 
 /**
  * Takes the rule for the slug as an argument. Loading accepts any folder name as the slug, while a new source must have
@@ -101,7 +101,7 @@ const sourceConfigSchema = (slug: z.ZodString) =>
       id: text,
       name: text,
       slug,
-      enabled: z.boolean(),
+      enabled: writtenFlag,
       provider: text,
       type: SourceTypeSchema,
       ...blocks,

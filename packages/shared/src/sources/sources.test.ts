@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import {
   createSource,
   deleteSource,
+  findUnusableSource,
   generateSourceSlug,
   isSourceUsable,
   loadSource,
@@ -81,6 +82,30 @@ describe('loading a hand-written configuration', () => {
       { ...mine, mcp: { transport: 'stdio', command: 'x', args: null, env: null, url: null } },
       { ...mine, mcp: { transport: 'stdio', command: 'x' } },
     ],
+    [
+      'values that can only mean one thing',
+      {
+        ...mine,
+        type: undefined,
+        enabled: 'true',
+        mcp: { transport: 'STDIO', command: 'x', args: ['-p', 3000], env: { PORT: 3000, DEBUG: true, TOKEN: null } },
+      },
+      {
+        ...mine,
+        mcp: {
+          transport: 'stdio',
+          command: 'x',
+          args: ['-p', '3000'],
+          env: { PORT: '3000', DEBUG: 'true' },
+          authType: 'none',
+        },
+      },
+    ],
+    [
+      'a word in capital letters',
+      { ...mine, type: 'API', api: { ...api, authType: 'Bearer' } },
+      { ...mine, type: 'api', api },
+    ],
     ["another source's slug", linear, mine],
     ['fields of others', { ...mine, note: { by: 'me' } }, { ...mine, note: { by: 'me' } }],
   ])('%s', (_, written, expected) => {
@@ -88,15 +113,20 @@ describe('loading a hand-written configuration', () => {
     expect(loadSource(workspace, 'mine')?.config).toEqual(expected);
   });
 
-  test.each([
-    ['no block of its type', { ...mine, type: 'api' }],
-    ['no program to start', { ...mine, mcp: { transport: 'stdio', args: ['x'] } }],
-    ['an environment that cannot be given', { ...mine, mcp: { transport: 'stdio', command: 'x', env: { A: {} } } }],
-    ['no record', 'linear'],
-  ])('%s: no source', (_, written) => {
+  const program = { transport: 'stdio', command: 'x' };
+
+  test.each<[string, unknown, string]>([
+    ['no block of its type', { ...mine, type: 'api' }, '「api」に接続先が'],
+    ['no program to start', { ...mine, mcp: { transport: 'stdio', args: ['x'] } }, '「mcp」に接続先が'],
+    ['an environment that cannot be given', { ...mine, mcp: { ...program, env: { A: {} } } }, '「mcp.env.A」の値'],
+    ['an address without its beginning', { ...mine, mcp: { url: 'mcp.example.com' } }, '「mcp.url」には、http://'],
+    ['an unknown word', { ...mine, type: 'api', api: { ...api, authType: 'magic' } }, '「api.authType」には、bearer、'],
+    ['no record', 'linear', '「mcp」に接続先が'],
+  ])('%s: no source, but the user learns what to correct', (_, written, reason) => {
     write('mine', written);
     expect(loadSource(workspace, 'mine')).toBeNull();
     expect(loadWorkspaceSources(workspace)).toEqual([]);
+    expect(findUnusableSource(workspace, 'mine')?.reason).toMatch(reason);
   });
 });
 

@@ -15,7 +15,7 @@ import { getWorkspaceSourcesPath } from '../workspaces/index.ts';
 import { loadSourceGuide } from './guide.ts';
 import { findSourceIcon } from './icon.ts';
 import { ensureSourcesDir, getSourcePath } from './layout.ts';
-import { toSourceConfig } from './loaded-config.ts';
+import { toSourceConfig, type UnusableSource } from './loaded-config.ts';
 import { LoadedSourceConfigSchema } from './schema.ts';
 import { signInOf } from './sign-in.ts';
 import { validateSourceConfig } from './validators.ts';
@@ -69,18 +69,29 @@ export function sourceExists(workspaceRoot: string, slug: string): boolean {
   return isEntryName(slug) && existsSync(configFile(workspaceRoot, slug));
 }
 
-/** Returns null if there is no file, or if the connection data in it is missing. */
+/** Returns null if there is no file, or if the source is unusable. */
 export function loadSourceConfig(workspaceRoot: string, slug: string): FolderSourceConfig | null {
+  const config = readSource(workspaceRoot, slug);
+  if (!config || 'reason' in config) return null;
+  return withLocalPath(config, expandPath);
+}
+
+/** Returns null if the source is usable, or if there is none. */
+export function findUnusableSource(workspaceRoot: string, slug: string): UnusableSource | null {
+  const source = readSource(workspaceRoot, slug);
+  return source && 'reason' in source ? source : null;
+}
+
+function readSource(workspaceRoot: string, slug: string): FolderSourceConfig | UnusableSource | null {
   if (!sourceExists(workspaceRoot, slug)) return null;
+  let content: unknown;
   try {
-    const config = toSourceConfig(readJsonFileSync(configFile(workspaceRoot, slug)), slug);
-    if (!config) log.debug(`The configuration of ${slug} does not say what to connect to`);
-    return config && withLocalPath(config, expandPath);
+    content = readJsonFileSync(configFile(workspaceRoot, slug));
   } catch {
-    // Does not log the error, because a parser's message quotes the file, which may contain keys.
-    log.debug(`Cannot read the configuration of ${slug}`);
-    return null;
+    // Does not show the error, because a parser's message quotes the file, which may contain keys.
+    return { name: slug, type: 'mcp', reason: 'ファイルを読み取れません。JSONの書き方を確認してください。' };
   }
+  return toSourceConfig(content, slug);
 }
 
 /** Returns the source that a tool belongs to. `toolName` is the full name, such as `mcp__github__search`. */

@@ -8,6 +8,26 @@ export const thinkingLevel = z.enum(THINKING_LEVEL_ORDER, {
   error: ({ input }) => `Invalid thinking level: ${String(input)}. Valid values: 'off', 'think', 'max'`,
 });
 
+// Values that people write by hand in another form, although they can only mean one thing.
+
+/** A text. Accepts a number or a boolean, as in `"PORT": 3000`. */
+export const writtenText = z.preprocess(
+  (value) => (typeof value === 'number' || typeof value === 'boolean' ? String(value) : value),
+  z.string(),
+);
+
+export const writtenFlag = z.preprocess((value) => ({ true: true, false: false })[String(value)] ?? value, z.boolean());
+
+/** One of the words. Also accepts it in capital letters, as in "Bearer". */
+export const writtenWord = <Word extends string>(words: readonly Word[]) =>
+  z.preprocess((value) => words.find((word) => word === String(value).trim().toLowerCase()) ?? value, z.enum(words));
+
+/** Texts by name. A name with null counts as missing. */
+export const writtenTexts = z.preprocess(
+  (value) => (isRecord(value) ? Object.fromEntries(Object.entries(value).filter((entry) => entry[1] !== null)) : value),
+  z.record(z.string(), writtenText),
+);
+
 // Three ways to read values of hand-written files. All of them treat null as a missing value.
 
 /** For a field whose errors are reported. Null counts as missing. */

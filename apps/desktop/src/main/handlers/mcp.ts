@@ -2,7 +2,7 @@ import type { FolderSourceConfig } from '@zorva-agent/core';
 import { isMcpToolAllowedInExploreMode } from '@zorva-agent/shared/agent';
 import { validateMcpConnection } from '@zorva-agent/shared/mcp';
 import { permissionsConfigCache } from '@zorva-agent/shared/permissions';
-import { loadSource } from '@zorva-agent/shared/sources';
+import { findUnusableSource, loadSource } from '@zorva-agent/shared/sources';
 import { inspectMcpSource, toMcpServer } from '@zorva-agent/shared/source-servers';
 import { refreshOAuthTokensIfNeeded } from '@zorva-agent/shared/auth';
 import { toServerName } from '@zorva-agent/shared/utils';
@@ -19,7 +19,7 @@ export function mcpHandlers() {
       asOutcome('Failed to get MCP tools', async () => {
         const { rootPath } = getWorkspaceOrThrow(workspaceId, 'Workspace not found');
         const source = loadSource(rootPath, slug);
-        if (!source) throw new Error('Source not found');
+        if (!source) throw new Error(findUnusableSource(rootPath, slug)?.reason ?? 'Source not found');
         if (source.config.type !== 'mcp') throw new Error('Source is not an MCP server');
         assertWorthAsking(toPageConfig(source.config));
         await refreshOAuthTokensIfNeeded([source]);
