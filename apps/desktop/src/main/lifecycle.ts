@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { removeAbandonedRuntimeFolders, runtimeSignIns, setInterceptorPath } from '@zorva-agent/shared/agent';
-import { setRuntimeSignIns, setUrlOpener } from '@zorva-agent/shared/auth';
+import { setConsentQuestion, setRuntimeSignIns, setUrlOpener, type SignInHosts } from '@zorva-agent/shared/auth';
 import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
 import { getPreferredLlmConnections, getWorkspaces } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
@@ -60,6 +60,7 @@ export class Lifecycle {
     this.#shell = shell;
     this.#instance = instance;
     setUrlOpener(openUrl);
+    setConsentQuestion(async (hosts) => (await shell.ask(null, describeSignIn(hosts))) === 1);
     setRuntimeSignIns(runtimeSignIns);
     setInterceptorPath(join(application.programFolder, 'interceptor.js'));
     setToolProgramFolder(application.programFolder);
@@ -215,6 +216,21 @@ async function attempt(what: string, step: () => unknown): Promise<void> {
   } catch (error) {
     mainLog.error(`Failed to ${what}:`, error);
   }
+}
+
+function describeSignIn({ consent, token }: SignInHosts): MessageBox {
+  return {
+    message: 'サインインの許可を、別のサーバーが受け取ります。',
+    detail: [
+      `開くページ: ${consent}`,
+      `許可を受け取るサーバー: ${token}`,
+      '',
+      'ページで許可すると、受け取るサーバーは、ページのサービスにあるあなたのアカウントを使えるようになります。どちらも信頼できる場合だけ続けてください。',
+    ].join('\n'),
+    buttons: ['キャンセル', '続ける'],
+    defaultButton: 0,
+    cancelButton: 0,
+  };
 }
 
 async function warnOfLostCredentials(): Promise<void> {

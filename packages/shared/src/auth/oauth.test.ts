@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { ZorvaOAuth, setUrlOpener, type OAuthTokens } from './index.ts';
+import { setConsentQuestion, ZorvaOAuth, setUrlOpener, type OAuthTokens } from './index.ts';
 import { TestProvider } from './test-provider.ts';
 
 vi.mock('node:dns/promises', () => ({
@@ -103,6 +103,25 @@ test('a page left over from an earlier sign-in does not disturb the running one'
   const flows = await Promise.all([client().authenticate(), client().authenticate()]);
   expect(new Set(flows.map(({ tokens }) => tokens.accessToken)).size).toBe(2);
   expect(provider.pages.filter((page) => page.text.includes('State mismatch'))).toHaveLength(2);
+});
+
+test('a consent page opens only after the user has seen which other host gets the token', async () => {
+  provider.standInFor('https://mcp.example', 'https://bank.example');
+  provider.answers.set('/.well-known/oauth-protected-resource', () => ({ status: 404 }));
+  provider.answers.set('/.well-known/oauth-authorization-server', () => ({
+    body: {
+      issuer: 'https://mcp.example',
+      authorization_endpoint: 'https://bank.example/authorize',
+      token_endpoint: 'https://mcp.example/token',
+    },
+  }));
+  const answer = vi.fn().mockResolvedValueOnce(false).mockResolvedValueOnce(true);
+  setConsentQuestion(answer);
+  await expect(client('https://mcp.example/mcp').authenticate()).rejects.toThrow('中止');
+  expect(answer).toHaveBeenCalledWith({ consent: 'bank.example', token: 'mcp.example' });
+  expect(provider.pages).toEqual([]);
+  await client('https://mcp.example/mcp').authenticate();
+  expect(provider.pages).not.toEqual([]);
 });
 
 describe('discovery', () => {

@@ -3,6 +3,7 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { buildOAuthDeeplinkUrl } from './callback-page.ts';
 import { createCallbackServer } from './callback-server.ts';
+import { confirmTokenHost } from './consent-question.ts';
 import { discoverOAuthMetadata, publicPart, type OAuthMetadata } from './discovery.ts';
 import { openUrl } from './open-url.ts';
 import { generatePKCE, generateState } from './pkce.ts';
@@ -59,6 +60,8 @@ export class ZorvaOAuth {
       discoverOAuthMetadata(this.#mcpUrl, this.#report, signal),
     );
     this.#report(`Found OAuth endpoints at ${publicPart(this.#mcpUrl)}`);
+    await confirmTokenHost(metadata.authorization_endpoint, metadata.token_endpoint);
+    signal.throwIfAborted();
 
     const { verifier, challenge } = generatePKCE();
     const state = generateState();
