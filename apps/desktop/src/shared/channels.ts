@@ -26,6 +26,7 @@ export const IPC_CHANNELS = {
   CREATE_WORKSPACE: 'workspaces:create',
   CHECK_WORKSPACE_SLUG: 'workspaces:checkSlug',
   HAS_WORKSPACE_FILES: 'workspaces:hasFiles',
+  GET_INCOMPLETE_FILES: 'workspaces:getIncompleteFiles',
 
   GET_WINDOW_WORKSPACE: 'window:getWorkspace',
   GET_WINDOW_MODE: 'window:getMode',

@@ -162,3 +162,10 @@ export interface DeepLinkNavigation {
    */
   actionParams?: Record<string, string>;
 }
+
+/** A configuration file in which the user has written something that the application cannot read. */
+export interface IncompleteFile {
+  path: string;
+  /** Relative to the workspace's folder or the configuration folder. */
+  name: string;
+}

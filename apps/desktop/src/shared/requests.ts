@@ -37,6 +37,7 @@ import type {
   GitBashStatus,
   LlmConnectionSetup,
   McpToolsResult,
+  IncompleteFile,
   McpValidationResult,
   NewKeyResult,
   NewObjective,
@@ -121,6 +122,7 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.CHECK_WORKSPACE_SLUG](slug: string, parent?: string): { exists: boolean; path: string };
   /** Whether the folder contains any file of a workspace. Such files decide what agents do and which programs start. */
   [IPC_CHANNELS.HAS_WORKSPACE_FILES](folderPath: string): boolean;
+  [IPC_CHANNELS.GET_INCOMPLETE_FILES](workspaceId: string): IncompleteFile[];
 
   [IPC_CHANNELS.GET_WINDOW_WORKSPACE](): string | null;
   [IPC_CHANNELS.GET_WINDOW_MODE](): string | null;

@@ -5,7 +5,7 @@ import type { CheckIn, KeyResult, Objective, ObjectiveStatus } from '@zorva-agen
 import * as z from 'zod';
 import { asFact } from '../prompts/index.ts';
 import { createLogger } from '../utils/index.ts';
-import { ifGiven, listOf, optional, withLeftOut } from '../validation/index.ts';
+import { ifGiven, listOf, optional, standIn, withLeftOut } from '../validation/index.ts';
 import { getAgentFolder, invalidSlugError, writeAgentFile } from './storage.ts';
 
 const log = createLogger('agents');
@@ -53,7 +53,7 @@ export function getGoalsPath(workspaceId: string, agentSlug: string): string | n
 
 /** Returns no objectives if the file is missing or cannot be read. */
 export function loadGoals(workspaceId: string, agentSlug: string): Goals {
-  return readGoals(getGoalsPath(workspaceId, agentSlug)) ?? { objectives: [] };
+  return readGoals(getGoalsPath(workspaceId, agentSlug)) ?? standIn({ objectives: [] });
 }
 
 export function saveGoals(workspaceId: string, agentSlug: string, goals: Goals): void {

@@ -5,7 +5,7 @@ import * as z from 'zod';
 import { migrateLabelColors } from '../colors/index.ts';
 import { writtenColor } from '../colors/schema.ts';
 import { createLogger, hasEntries, readJsonFileSync, toFreeId, writeJsonFileSync } from '../utils/index.ts';
-import { listOf, optional, refuseDamagedFile, withLeftOut } from '../validation/index.ts';
+import { listOf, optional, refuseDamagedFile, standIn, withLeftOut } from '../validation/index.ts';
 import { getDefaultLabelConfig, LABEL_CONFIG_FILE, type WorkspaceLabelConfig } from './config.ts';
 import { collectAllIds, findLabelById, flattenLabels } from './tree.ts';
 
@@ -29,7 +29,7 @@ export function loadLabelConfig(workspaceRoot: string): WorkspaceLabelConfig {
     config = readLabelFile(file);
   } catch (error) {
     log.debug('Failed to parse config:', error);
-    return getDefaultLabelConfig();
+    return standIn(getDefaultLabelConfig());
   }
   if (migrateLabelColors(config)) {
     log.debug('Migrated old color format, writing back');

@@ -5,7 +5,7 @@ import * as z from 'zod';
 import { migrateStatusColors } from '../colors/index.ts';
 import { writtenColor } from '../colors/schema.ts';
 import { createLogger, readJsonFileSync, toFreeId, writeJsonFileSync } from '../utils/index.ts';
-import { listOf, optional, refuseDamagedFile, withLeftOut } from '../validation/index.ts';
+import { listOf, optional, refuseDamagedFile, standIn, withLeftOut } from '../validation/index.ts';
 import { ensureDefaultIconFiles } from './icons.ts';
 
 const log = createLogger('statuses');
@@ -51,7 +51,7 @@ export function loadStatusConfig(workspaceRoot: string): WorkspaceStatusConfig {
     config = readStatusFile(file);
   } catch (error) {
     log.error('Failed to parse config:', error);
-    return getDefaultStatusConfig();
+    return standIn(getDefaultStatusConfig());
   }
   if (migrateStatusColors(config)) {
     log.debug('Migrated old color format, writing back');

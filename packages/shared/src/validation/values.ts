@@ -51,6 +51,19 @@ export const listOf = <Entry>(schema: z.ZodType<Entry>) =>
   });
 
 const leftOut = new WeakMap<object, unknown[]>();
+const standIns = new WeakSet<object>();
+
+/** Marks built-in content that is used because the user's file is damaged. Returns the content. */
+export function standIn<Content extends object>(content: Content): Content {
+  standIns.add(content);
+  return content;
+}
+
+/** Whether the content of a file lacks something that the user has written there. */
+export function isIncomplete(content: unknown): boolean {
+  if (typeof content !== 'object' || content === null) return false;
+  return standIns.has(content) || Boolean(leftOut.get(content)?.length) || Object.values(content).some(isIncomplete);
+}
 
 /**
  * Returns a copy for writing to the file. The copy also contains the invalid entries that `listOf` has left out, at the

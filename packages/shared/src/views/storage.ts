@@ -5,7 +5,7 @@ import * as z from 'zod';
 import { writtenColor } from '../colors/schema.ts';
 import { LABEL_CONFIG_FILE } from '../labels/index.ts';
 import { createLogger, hasEntries, isFolder, readJsonFileSync, writeJsonFileSync } from '../utils/index.ts';
-import { ifGiven, listOf, optional, refuseDamagedFile, withLeftOut } from '../validation/index.ts';
+import { ifGiven, listOf, optional, refuseDamagedFile, standIn, withLeftOut } from '../validation/index.ts';
 
 const log = createLogger('views');
 
@@ -80,7 +80,7 @@ function loadViewsConfig(workspaceRoot: string): ViewsFile {
     return readViewsFile(file);
   } catch (error) {
     log.debug('Failed to parse config:', error);
-    return { version: 1, views: getDefaultViews() };
+    return { version: 1, views: standIn(getDefaultViews()) };
   }
 }
 

@@ -2,6 +2,7 @@ import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, 
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { explainFailure } from '@zorva-agent/core/utils';
+import { getAgentsDir } from '@zorva-agent/shared/agents';
 import { getConfigPath, getPreferencesPath } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
@@ -45,6 +46,28 @@ test('every single file of a workspace shows that a folder may bring settings al
 
   const project = dirname(writeFile(join(homedir(), 'images/labels/cats.txt')));
   expect(await bridge.hasWorkspaceFiles(dirname(project))).toBe(false);
+});
+
+test('every file in which something cannot be read is named', async () => {
+  const { bridge, workspace } = await startHandlers();
+  expect(await bridge.getIncompleteFiles(workspace.id)).toEqual([]);
+
+  const agentFolder = join(getAgentsDir(workspace.id), 'ann');
+  const label = { id: 'bug', name: 'Bug' };
+  const files: [string, string | object][] = [
+    [join(workspace.rootPath, 'statuses/config.json'), '{ "statuses": ['],
+    [join(workspace.rootPath, 'labels/config.json'), { version: 1, labels: [{ ...label, children: [null] }] }],
+    [join(workspace.rootPath, 'views.json'), { views: [{ id: 'mine' }] }],
+    [join(workspace.rootPath, 'hooks.json'), { hooks: { LabelAdd: [{ hooks: [{ type: 'comand' }] }] } }],
+    [join(workspace.rootPath, 'skills/plan/SKILL.md'), 'No front matter'],
+    [join(agentFolder, 'agent.json'), { name: 'Ann', schedules: ['daily'] }],
+    [join(agentFolder, 'goals.json'), { objectives: [null] }],
+    [getConfigPath(), { ...readJson(getConfigPath()), llmConnections: [{ name: 'Mine' }] }],
+  ];
+  for (const [file, content] of files) writeFile(file, content);
+  const found = await bridge.getIncompleteFiles(workspace.id);
+  expect(found.map(({ path }) => path)).toEqual(files.map(([file]) => file));
+  expect(found[0]?.name).toBe('statuses/config.json');
 });
 
 test.skipIf(!existsSync('/proc'))(

@@ -12,6 +12,7 @@ import {
 } from '@zorva-agent/shared/workspaces';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
+import { findIncompleteFiles } from '../incomplete-files.ts';
 import { getWorkspaceOrThrow, taking, text } from './arguments.ts';
 import { ipcLog } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
@@ -49,6 +50,7 @@ export function workspaceHandlers({ windows }: Services) {
       const path = parent ? join(parent, slug) : getWorkspacePath(slug);
       return { exists: existsSync(path), path };
     }),
+    [IPC_CHANNELS.GET_INCOMPLETE_FILES]: taking([text], (_, id) => findIncompleteFiles(getWorkspaceOrThrow(id))),
     // A folder whose config.json belongs to another program cannot become a workspace, so its files do no harm.
     [IPC_CHANNELS.HAS_WORKSPACE_FILES]: taking(
       [text.refine(isAbsolute)],

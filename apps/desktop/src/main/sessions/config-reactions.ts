@@ -106,7 +106,10 @@ export class ConfigReactions {
         tellOfLabels();
         void automation()?.hookSystem.emitLabelConfigChange();
       },
-      onHooksConfigChange: () => automation()?.reloadHooks(),
+      onHooksConfigChange: () => {
+        automation()?.reloadHooks();
+        send(null, IPC_CHANNELS.SETTINGS_CHANGED);
+      },
       // There is no event for views, so a change of the views is sent as a change of the labels.
       onViewsChange: tellOfLabels,
       onWorkspacePermissionsChange: () => send(workspaceId, IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED, null),

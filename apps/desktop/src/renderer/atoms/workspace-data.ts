@@ -3,7 +3,7 @@ import { nameLabels } from '@zorva-agent/shared/labels';
 import { buildViewContext, compileAllViews, evaluateViews, type ViewSession } from '@zorva-agent/shared/views';
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
-import type { WorkspaceSettings } from '../../shared/records.ts';
+import type { IncompleteFile, WorkspaceSettings } from '../../shared/records.ts';
 import { createResource } from './resource.ts';
 import { selectedSessionIdAtom } from './selection.ts';
 import { sessionMetaMapAtom, windowWorkspaceIdAtom } from './sessions.ts';
@@ -56,6 +56,18 @@ export const workspaceData = {
     initial: [],
     load: (id) => window.appBridge.listViews(id),
     subscribe: whenOwn('onLabelsChanged'),
+  }),
+  incompleteFiles: createResource<IncompleteFile[]>({
+    name: 'incomplete files',
+    initial: [],
+    load: (id) => window.appBridge.getIncompleteFiles(id),
+    subscribe: (reload) => {
+      const { onSkillsChanged, onAgentsChanged, onStatusesChanged, onLabelsChanged, onSettingsChanged } =
+        window.appBridge;
+      const events = [onSkillsChanged, onAgentsChanged, onStatusesChanged, onLabelsChanged, onSettingsChanged];
+      const endings = events.map((listen) => listen(reload));
+      return () => endings.forEach((end) => end());
+    },
   }),
 };
 

@@ -18,6 +18,7 @@ import { SettingsNavigator } from '@/pages/settings/settings-navigator.tsx';
 import { sessionFilterKey, type NavigationState, type SessionFilter } from '../../../shared/navigation.ts';
 import { FilterMenu } from './filter-menu/filter-menu.tsx';
 import { AgentListPanel } from './lists/agent-list-panel.tsx';
+import { IncompleteFiles } from './lists/incomplete-files.tsx';
 import { SkillsListPanel } from './lists/skills-list-panel.tsx';
 import { SourcesListPanel } from './lists/sources-list-panel.tsx';
 import { addSourceKey } from './source-types.ts';
@@ -56,6 +57,7 @@ export const NavigatorPanel = memo(function NavigatorPanel() {
       />
       <div className="flex min-h-0 flex-1 flex-col">
         <ErrorBoundary name="NavigatorPanel" onFailure={reportCrash} resetKey={title}>
+          <IncompleteFiles />
           <List state={state} />
         </ErrorBoundary>
       </div>
