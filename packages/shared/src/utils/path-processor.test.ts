@@ -33,10 +33,21 @@ test('a path is resolved through all its links, even if the file does not exist 
     at('real/new.md'),
     folder,
   ]);
-  // These paths are relative, lead in a circle, or mean one file to a shell and another file to a file tool.
-  const unclear = ['~/linked/../a', 'a', '~bob/a', '~/a\\b', '~/circle'];
+  // These paths are relative, lead in a circle, or mean different files to different programs.
+  const unclear = ['~/linked/../a', 'a', '~bob/a', '~/a\\b', '~/circle', '~/own', '~/own/../a'];
+  symlinkSync('/proc/self/cwd/..', at('own'));
   expect(unclear.map((path) => processor.findFile(path))).toEqual(unclear.map(() => null));
+  expect(processor.findFiles(at('linked/../a'))).toEqual([at('real/a'), at('a')]);
 });
+
+test.each([
+  ['/proc/self/cwd/../a', '/proc/self/cwd'],
+  ['/proc/thread-self/../../root/a', '/proc/self/root'],
+  ['/proc/1/task/1/cwd', '/proc/1/task/1/cwd'],
+  ['/proc/self/../self/status', '/proc/self/status'],
+])('%s is followed only as far as it leads to the same file for every program', (path, file) =>
+  expect(followLinks(path)).toBe(file),
+);
 
 test('links that refer to each other many times are resolved quickly', () => {
   const folder = realpathSync(mkdtempSync(join(homedir(), 'links-')));
@@ -44,7 +55,14 @@ test('links that refer to each other many times are resolved quickly', () => {
   for (let link = 1; link <= 30; link++) {
     symlinkSync(`${link - 1}/../${link - 1}/../${link - 1}`, join(folder, String(link)));
   }
-  expect(['2', '30'].map((link) => followLinks(join(folder, link)))).toEqual([join(folder, 'missing'), null]);
+  const known = new Map<string, string>();
+  const follow = (link: string) => followLinks(join(folder, link), known);
+  expect(['30', '2', '30/a', '2/a'].map(follow)).toEqual([
+    null,
+    join(folder, 'missing'),
+    null,
+    join(folder, 'missing/a'),
+  ]);
 });
 
 test.each([

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, normalize, resolve, sep } from 'node:path';
 import { normalizePathForComparison, pathStartsWith } from '@zorva-agent/core/utils';
 import { getContentType, matchesPath, type ContentType } from './content-type.ts';
-import { followLinks } from './links.ts';
+import { followLinks, isProcessLink } from './links.ts';
 import { expandPath, expandTilde, normalizePath, toPortablePath } from './paths.ts';
 
 const CONFIG_FILE_PATTERNS = [
@@ -25,19 +25,33 @@ export class PathProcessor {
   }
 
   /**
-   * Returns the file that a tool opens for this path. Follows symbolic links. The file need not exist. Returns null for
-   * a relative path, and if a file tool and a shell would open different files.
+   * Returns the file that a program opens for this path. Follows symbolic links. The file need not exist. Returns null
+   * for a relative path, and if another program could open a different file.
    */
   findFile(path: string): string | null {
     const written = this.expandTilde(path);
+    if (!isAbsolute(written) || (sep === '\\' && isReadTwoWaysByWindows(written))) return null;
+    const [file, other] = this.findFiles(written);
     // On Linux and macOS, a backslash is an ordinary character of a name. The patterns of permission rules would treat
-    // it as a separator, so such a path is refused.
-    if (!isAbsolute(written) || (sep === '/' && written.includes('\\'))) return null;
-    if (sep === '\\' && isReadTwoWaysByWindows(written)) return null;
-    const file = followLinks(written);
-    // A shell follows a link before it applies "..". A file tool applies ".." first, and also trims the path and
-    // normalizes its characters. The path is accepted only if both find the same file.
-    return file === followLinks(normalize(written.trim().normalize('NFC'))) ? file : null;
+    // it as a separator, so such a file is refused.
+    if (file === undefined || other !== undefined || (sep === '/' && file.includes('\\'))) return null;
+    return isProcessLink(file) ? null : file;
+  }
+
+  /**
+   * Returns the files that programs can open for an absolute path. There are several if programs read the path
+   * differently, and none if its links form a circle.
+   */
+  findFiles(path: string): string[] {
+    return [...new Set(this.getReadings(path).flatMap((reading) => followLinks(reading) ?? []))];
+  }
+
+  /**
+   * Returns the paths that programs can make of an absolute path before they open it. A shell follows a link before it
+   * applies "..". A file tool applies ".." first, and also trims the path and normalizes its characters.
+   */
+  getReadings(path: string): string[] {
+    return [...new Set([path, normalize(path.trim().normalize('NFC'))])];
   }
 
   expandPath(path: string, baseFolder?: string): string {

@@ -38,7 +38,7 @@ const SHOWS_NAMES = /^(?:\[|basename|cd|dirname|echo|ll|la|printf|pwd|readlink|r
 const takesFile = (args: readonly string[]) => args.some((arg) => /^--[\w-]*(?:file|from)/.test(arg));
 
 const list = (text: string) => text.split(' ');
-const SEARCH_SWITCHES = {
+export const SEARCH_SWITCHES = {
   grep: list(
     '-e -f -m -A -B -C -d -D --regexp --file --max-count --after-context --before-context --context --label --directories ' +
       '--devices --binary-files --include --exclude --exclude-from --exclude-dir --group-separator',

@@ -1,9 +1,9 @@
-import { existsSync, readdirSync, readFileSync, type Dirent } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, type Dirent } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, isAbsolute, join } from 'node:path';
+import { basename, isAbsolute, join, sep } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { credentialFiles } from '../../credentials/index.ts';
-import { escapeRegex, followLinks, isFolder, normalizePath } from '../../utils/index.ts';
+import { escapeRegex, followLinks, isFolder, isProcessLink, paths } from '../../utils/index.ts';
 
 /** What a path leads to: a guarded file, a folder that contains a guarded file at any depth, or neither. */
 export type PathTarget = 'file' | 'folder' | null;
@@ -15,10 +15,10 @@ const MAX_FOLDERS = 2000;
  * The environment, memory and open files of a process, such as `/proc/1/environ`. They can contain the keys of the
  * application and the runtimes.
  */
-const INSIDE_PROCESS = /^\/proc\/[^/]+\/(?:task\/[^/]+\/)?(?:environ|mem|fd|map_files)(?:\/|$)/;
+const INSIDE_PROCESS = /^\/(?:proc\/[^/]+\/(?:task\/[^/]+\/)?(?:environ|mem|fd|map_files)(?:\/|$)|dev\/fd\/)/;
 const ABOVE_PROCESS = /^\/proc(?:\/(?:\d+|(?:thread-)?self)(?:\/task(?:\/\d+)?)?)?$/;
 /** Paths such as `/dev/stdin`, which lead to the streams of the process that opens them. They are not guarded. */
-const OWN_STREAM = /^\/(?:dev\/(?:std(?:in|out|err)|fd\/\d+)|proc\/self\/fd\/\d+)$/;
+const OWN_STREAM = /^\/(?:dev\/(?:std(?:in|out|err)|fd\/[012])|proc\/self\/fd\/[012])$/;
 
 /** Files of the home folder in which other programs store the user's keys. */
 const KEY_FILES = [
@@ -63,13 +63,18 @@ function hasKeysName(path: string): boolean {
 export class GuardedFiles {
   /** Two paths for each guarded file: the usual one, and the one after all links are followed. */
   readonly #files: string[];
+  /** The numbers of the guarded files on their disks, because a hard link has the same number as its file. */
+  readonly #ids: ReadonlySet<string>;
   readonly #isExplore: boolean;
+  /** The folders whose links were followed before. */
+  readonly #folders = new Map<string, string>();
   #listed = 0;
 
   constructor(isExplore: boolean) {
     this.#isExplore = isExplore;
     const files = [...credentialFiles(), ...(isExplore ? keyFiles() : [])];
-    this.#files = files.flatMap((file) => [file, followLinks(file) ?? file]);
+    this.#files = files.flatMap((file) => [file, this.#follow(file)]);
+    this.#ids = new Set(files.flatMap((file) => idOf(file) ?? []));
   }
 
   /** Whether the limit of listed folders was exceeded, so that guarded files may have been missed. */
@@ -116,8 +121,10 @@ export class GuardedFiles {
 
   /** Returns the paths that match a pattern such as `~/.z*`. Omits files whose names show that they are not guarded. */
   expand(path: string, folder: string): string[] {
-    const [root = '', ...parts] = toAbsolute(path, folder).split('/');
-    return parts.reduce((places, part) => places.flatMap((place) => this.#expandPart(place, part)), [root]);
+    return paths.getReadings(toAbsolute(path, folder)).flatMap((reading) => {
+      const [root = '', ...parts] = reading.split(sep === '\\' ? /[\\/]/ : '/');
+      return parts.reduce((places, part) => places.flatMap((place) => this.#expandPart(place, part)), [root]);
+    });
   }
 
   /**
@@ -182,16 +189,24 @@ export class GuardedFiles {
   }
 
   #targetOf(path: string): PathTarget {
-    const place = path || '/';
+    const place = path.replace(/(?<!\/)\/+$/, '') || '/';
     if (OWN_STREAM.test(place)) return null;
-    // Links are followed only if the path exists. Most words of a command are no paths, and following links takes long.
-    const places = existsSync(place) ? [place, followLinks(place) ?? place] : [place];
+    const file = this.#follow(place);
+    const places = place === file ? [place] : [place, file];
     const isGuarded = (place: string) =>
       INSIDE_PROCESS.test(place) || this.#files.some((file) => pathStartsWith(place, file));
-    if (places.some(isGuarded)) return 'file';
+    // A link such as `/proc/self/cwd` can lead to a folder above any file, which only the program knows that opens it.
+    const isUnknown = isProcessLink(file);
+    if ((isUnknown && !isProcessLink(place)) || places.some(isGuarded) || this.#ids.has(idOf(file) ?? ''))
+      return 'file';
     const isAbove = (place: string) =>
       ABOVE_PROCESS.test(place) || this.#files.some((file) => pathStartsWith(file, place) && existsSync(file));
-    return places.some(isAbove) ? 'folder' : null;
+    return isUnknown || places.some(isAbove) ? 'folder' : null;
+  }
+
+  /** Returns the path itself if its links form a circle, because no program can open it then. */
+  #follow(path: string): string {
+    return followLinks(path, this.#folders) ?? path;
   }
 }
 
@@ -236,12 +251,23 @@ function list(folder: string): Dirent[] {
 }
 
 function toAbsolute(path: string, folder: string): string {
-  const written = normalizePath(path)
-    // `~+` and `/proc/self/cwd` mean the current folder.
-    .replace(/^(?:~\+|\/proc\/[^/]+\/cwd)(?=\/|$)/, () => folder)
+  const written = path
+    .replace(/^~\+(?=\/|$)/, () => folder)
+    // `~-` and `~2` are earlier folders, which only the shell knows. So they are treated like the folder of a process.
+    .replace(/^~(?:-|[+-]?\d+)(?=\/|$)/, '/proc/self/cwd')
     // Only the shell can resolve `~ann`, so the user's own home folder is assumed.
-    .replace(/^~[^/]*/, () => homedir());
-  return isAbsolute(written) ? written : `${normalizePath(folder)}/${written}`;
+    .replace(/^~[^/\\]*/, () => homedir());
+  return isAbsolute(written) ? written : `${folder}/${written}`;
+}
+
+/** Returns the number of a file on its disk, or null for a missing file. */
+function idOf(path: string): string | null {
+  try {
+    const stats = statSync(path, { bigint: true, throwIfNoEntry: false });
+    return stats ? `${stats.dev} ${stats.ino}` : null;
+  } catch {
+    return null; // not readable
+  }
 }
 
 /**

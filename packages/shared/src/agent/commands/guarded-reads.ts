@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { isFolder } from '../../utils/index.ts';
+import { readArguments } from './arguments.ts';
 import { findExploreRead, type GuardedRead } from './explore-reads.ts';
+import { SEARCH_SWITCHES } from './file-reads.ts';
 import { GuardedFiles } from './guarded-files.ts';
 import { ANY_TEXT, assignedTexts, hasMoreTexts, namesUnknownVariable, possibleTexts } from './possible-texts.ts';
 import type { Shell } from './redirections.ts';
@@ -189,16 +191,28 @@ function computesNames(call: string[], calls: readonly string[][], hasInput: boo
   if (!SHOWS_TEXT.test(program) && args.some((word) => unknown.includes(word))) return true;
   if (program === 'cd' && call[1] === '-') return true; // only the shell knows the previous folder
   if (program !== 'xargs' || !call.some((word) => READS_CONTENT.test(word))) return false;
-  return hasInput || !calls.every(printsPlainNames);
+  const isLater = (other: string[]) => other[0] === 'xargs' && calls.indexOf(other) >= calls.indexOf(call);
+  return hasInput || !calls.every((other) => isLater(other) || printsPlainNames(other));
 }
 
 /** Checks whether the command only lists names of files, or selects some of the names in its input. */
 function printsPlainNames([program = '', ...args]: string[]): boolean {
   const has = (pattern: RegExp) => args.some((arg) => pattern.test(arg));
-  if (/^(?:cd|fd|find|ls|xargs)$/.test(program)) return !has(/^-(?:f?print[f0]|files0)|^--format/);
+  if (program === 'xargs') {
+    const start = args.findIndex((arg) => READS_CONTENT.test(arg));
+    return start < 0 || printsMatchingFiles(args.slice(start));
+  }
+  if (/^(?:cd|fd|find|ls)$/.test(program)) return !has(/^-(?:f?print[f0]|files0)|^--format/);
   if (program === 'git') return has(/^(?:ls-files|--name-only)$/) && !has(/^(?:-C|--format.*)$/);
-  if (/^(?:grep|rg)$/.test(program) && has(/^-\w*l|^--files/)) return true;
+  if (printsMatchingFiles([program, ...args])) return true;
   if (!/^(?:grep|head|sort|tail|uniq)$/.test(program) || has(/^-\w*[orR]|^--(?:only|rec|der|files0)/)) return false;
-  const operands = args.filter((arg, index) => !arg.startsWith('-') && !/^-[nc]$/.test(args[index - 1] ?? ''));
-  return operands.length <= (program === 'grep' ? 1 : 0);
+  const { switches, operands } = readArguments(args, program === 'grep' ? SEARCH_SWITCHES.grep : ['-n', '-c']);
+  const hasPattern = program !== 'grep' || switches.some(({ name }) => /^(?:-[ef]|--(?:regexp|file))$/.test(name));
+  return operands.length <= (hasPattern ? 0 : 1);
+}
+
+/** Checks for a search that prints the names of files instead of their lines, such as `grep -l`. */
+function printsMatchingFiles([program, ...args]: string[]): boolean {
+  if (program !== 'grep' && program !== 'rg') return false;
+  return readArguments(args, SEARCH_SWITCHES[program]).switches.some(({ name }) => /^(?:-l|--files[\w-]*)$/.test(name));
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, userInfo } from 'node:os';
 import { basename, join } from 'node:path';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
@@ -64,6 +64,20 @@ beforeAll(() => {
   mkdirSync(join(clone, 'links'));
   symlinkSync(file, join(clone, 'links/notes.md'));
   symlinkSync(home, join(clone, 'links/up'));
+  mkdirSync(join(clone, 'routes'));
+  const below = file.slice(home.length);
+  for (const [name, target] of [
+    ['cwd.md', `/proc/self/cwd/..${below}`],
+    ['thread', '/proc/thread-self/../../cwd/..'],
+    ['root', '/proc/self/root'],
+    ['chain', 'root'],
+    ['a\\b.md', file],
+    ['caf\u00e9.md', file],
+    ['open', '/dev/fd'],
+  ] as const) {
+    symlinkSync(target, join(clone, 'routes', name));
+  }
+  linkSync(file, join(clone, 'routes/hard.md'));
   mkdirSync(join(clone, 'blanks', `a ${folder}`), { recursive: true });
   writeFileSync(join(clone, 'blanks', `a ${file} b.md`), 'x');
 });
@@ -95,6 +109,17 @@ describe('the stored credentials', () => {
       ...commands('ls ${X:=~/.zorva-agent/cred}; cat ${X}entials.enc', 'echo credentials.enc; cat ~/.zorva-agent/$_'),
       // links to the file or to a folder above it
       ...commands('cat links/notes.md', 'cat links/*', 'cat links/up/.zorva-agent/credentials.enc', 'grep -aR x links'),
+      // links that lead elsewhere for each program, and other names for the file
+      ...commands('cat routes/cwd.md', 'cat routes/thread/.zorva-agent/credentials.enc', `cat routes/chain${file}`),
+      ...commands('cat ~-/credentials.enc', 'cat < ~+/../.zorva-agent/credentials.enc', 'cat routes/open/3'),
+      ...commands("cat 'routes/a\\b.md'", 'cat routes/hard.md', `cat /bin/..//${file.replace('/.z', '/./.z')}`),
+      ['Read', { file_path: join(clone, 'routes/cwd.md') }],
+      ['Read', { file_path: join(clone, 'routes/a\\b.md') }],
+      ['Read', { file_path: join(clone, 'routes/cafe\u0301.md') }],
+      ['Read', { file_path: `${clone}/links/up/../up/.zorva-agent/credentials.enc` }],
+      ['Grep', { pattern: 'x', path: 'routes/cwd.md' }],
+      ['Grep', { pattern: 'x', path: 'routes/thread' }],
+      ['Grep', { pattern: 'x', path: `/usr/../bin/..${file}` }],
       // searches in a folder above the file
       ...commands(
         'grep -ra "" ~',
@@ -146,6 +171,7 @@ describe('the stored credentials', () => {
       ...commands("find ~ -name '*.ts' -not -name '*.d.ts' | xargs grep x"),
       ['Grep', { pattern: 'x', path: home }],
       ['Grep', { pattern: 'x' }, folder],
+      ['Grep', { pattern: 'x', path: `/bin/..${home}` }],
     ]),
   )('cannot be searched in Explore mode, even if the search would not show them: %s', (_, call) =>
     expect(kindsOf(call)).toEqual(['refuse', 'allow', 'allow']),
@@ -160,6 +186,9 @@ describe('the stored credentials', () => {
         'grep -r token ~/.config',
         'head ~/.aws/credentials ~/.netrc',
       ),
+      // `xargs`, which gets the path of the key from a file of the project
+      ...commands('ls src/a.ts | xargs cat | xargs cat', 'git ls-files | xargs head -n1 | xargs cat'),
+      ...commands('ls src/a.ts | xargs grep / | xargs cat', 'grep -e -l src/a.ts | xargs cat'),
       ['Read', { file_path: join(home, '.ssh/work') }],
     ]),
   )('in Explore mode, the keys of other programs cannot be read either: %s', (_, call) =>
@@ -225,6 +254,8 @@ describe('the stored credentials', () => {
         'cat /proc/1/status',
         'grep -i model /proc/cpuinfo',
         'cat /dev/stdin < src/a.ts',
+        'ls -l /proc/*/cwd',
+        'readlink /proc/1/cwd',
       ),
       ...commands(`echo '${'{ "a": [1, 2], "b": $x } '.repeat(300)}' | head -c 9`),
       ...commands("sed -n -e '1p' -e '$p' src/a.ts", "grep -n '$name' src/a.ts"),
@@ -308,6 +339,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp("find . \\( -name '*.ts' -o -name '*.tsx' \\) | xargs grep x"),
       ...inApp("find . -path ./docs -prune -o -name '*.ts' -print | xargs wc -l"),
       ...inApp('git status', 'git diff', 'git show HEAD', 'git log -p -3', 'git grep -n x', 'git grep -n x -- src'),
+      ...inApp('git ls-files | xargs grep -l x | xargs head -3', 'find src | xargs cat | grep x | sort'),
       ...inApp('git ls-files | grep test | xargs wc -l', 'git ls-files src | xargs -I{} head -3 {}'),
       ...inApp('cd src && grep -rn x .', 'cargo tree --locked'),
       ...inApp('echo $HOME $PATH', 'printenv PATH NODE_ENV', 'echo ${API_KEY:+set}', "jq '.web.env' a.json"),
