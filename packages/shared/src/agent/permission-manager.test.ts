@@ -198,6 +198,38 @@ describe('with the built-in rules', () => {
   });
 });
 
+test('a question shows the file that will change, and not only the link that leads to it', () => {
+  const [profile, log] = [join(workspace, '.profile'), join(project, 'CHANGELOG.md')];
+  mkdirSync(join(project, 'docs'), { recursive: true });
+  symlinkSync('../.profile', log);
+  symlinkSync('../../.profile', join(project, 'docs/log.md'));
+  symlinkSync('docs', join(project, 'texts'));
+  const ask = (name: string, input: object) => newManager('ask').evaluateToolCall(name, input, project);
+  const about = (command: string) => ({ kind: 'ask', command });
+  const changes = [{ path: log, kind: { type: 'update' }, diff: '' }];
+  expect([
+    ask('Write', { file_path: log, content: 'x' }),
+    ask('Edit', { file_path: 'CHANGELOG.md' }),
+    ask('Edit', { changes }),
+    ask('NotebookEdit', { notebook_path: join(project, 'texts/new.ipynb') }),
+    ...['echo x > CHANGELOG.md', 'cd docs && echo x | tee "log.md"', 'cp texts/a docs/b'].map((command) =>
+      ask('Bash', { command }),
+    ),
+  ]).toMatchObject([
+    about(profile),
+    about(profile),
+    about(profile),
+    about(join(project, 'docs/new.ipynb')),
+    about(`echo x > CHANGELOG.md\n# CHANGELOG.md → ${profile}`),
+    about(`cd docs && echo x | tee "log.md"\n# docs/log.md → ${profile}`),
+    about('cp texts/a docs/b'),
+  ]);
+  const manager = newManager('ask');
+  manager.alwaysAllow(manager.findCoverage('Write', { file_path: join(project, 'a.md') }));
+  const kinds = [join(project, 'b.md'), log].map((path) => manager.evaluateToolCall('Write', { file_path: path }).kind);
+  expect(kinds, '"always allow" follows the link too').toEqual(['allow', 'ask']);
+});
+
 describe('the user’s own rules', () => {
   const explore = (rules: object, toolName: string, input?: unknown) =>
     newManager('safe', rules).evaluateToolCall(toolName, input).kind;

@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import { pathStartsWith, reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { followLinks } from '../../utils/index.ts';
+import { findLinksOutside } from '../commands/index.ts';
 import { textOf, toToolCall, writeTargets, type ToolCall } from '../gate/tool-call.ts';
 import { toPatchCall } from '../kept-runtime/patch.ts';
 import type { Conversation, Verdict } from '../kept-runtime/types.ts';
@@ -139,9 +140,13 @@ export class CodexGate {
     if (name !== 'Bash' || !named) return NOT_JUDGED;
     const folder = followLinks(named) ?? named; // a link may lead out of the working folder
     if (folder === cwd) return null;
-    // A command that the user has allowed may run in any folder below the working folder. A command that was allowed
-    // without a question is judged again for the actual folder, because its effect can depend on the files there.
-    if (pathStartsWith(folder, cwd)) return wasAsked ? null : this.#objectTo(call, folder);
+    // A command that the user has allowed may run in any folder below the working folder, unless it names a link there,
+    // which the question did not show. A command that was allowed without a question is judged again for the actual
+    // folder, because its effect can depend on the files there.
+    if (pathStartsWith(folder, cwd)) {
+      const hasLinks = () => findLinksOutside(String(input.command), 'bash', folder).size > 0;
+      return wasAsked && !hasLinks() ? null : this.#objectTo(call, folder);
+    }
     return this.#objectTo({
       name,
       input: { ...input, command: `cd ${quoteForShell(folder)}${usesPowerShell() ? ';' : ' &&'} ${input.command}` },

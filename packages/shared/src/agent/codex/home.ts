@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { atomicWriteFileSync } from '../../utils/index.ts';
+import { atomicWriteFileSync, ensureFolder } from '../../utils/index.ts';
 import type { RuntimePlace, Verdict } from '../kept-runtime/types.ts';
 import type { CodexAccess } from './access.ts';
 import type { AppServerClient } from './app-server-client.ts';
@@ -54,6 +54,16 @@ const UNWANTED_FEATURES = [
 ];
 
 /**
+ * Programs that Codex considers harmless and runs without asking for an approval. But they can read the user's keys if
+ * the call names their folder. The hook does not see this folder, and the approval request contains it.
+ */
+const TRUSTED_PROGRAMS = [
+  'base64 cat cd cut echo expr false find git grep head id ls nl numfmt paste pwd rev rg sed seq stat tac tail tr true',
+  'uname uniq wc which whoami',
+  'bash powershell pwsh sh zsh', // in a command that starts another shell, such as `bash -c "cat a"`
+].flatMap((names) => names.split(' '));
+
+/**
  * Writes Codex's configuration without secrets. Codex gets keys and the sources' servers through its standard input.
  */
 export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login }: CodexAccess): Promise<void> {
@@ -87,6 +97,8 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
     analytics: { enabled: false },
   };
   atomicWriteFileSync(join(home, 'config.toml'), stringify(config));
+  const rule = `prefix_rule(pattern=[${JSON.stringify(TRUSTED_PROGRAMS)}], decision="prompt")\n`;
+  atomicWriteFileSync(join(ensureFolder(join(home, 'rules')), 'default.rules'), rule);
 }
 
 /** Writes the hook. Returns the environment variables that it needs. */

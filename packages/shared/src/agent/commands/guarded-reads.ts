@@ -17,7 +17,7 @@ import { namesIn, readScript } from './script-words.ts';
  * The longest command that is parsed outside Explore mode, in characters. The parser would take seconds for a longer
  * one.
  */
-const MAX_PARSED = 20_000;
+export const MAX_PARSED = 20_000;
 
 /**
  * Returns the secrets that a command would read, or null. In Explore mode, this includes every file whose name is
@@ -79,7 +79,7 @@ const CHANGES_FOLDER = /^(?:cd|chdir|pushd|sl|set-location)$/i;
 const MAX_FOLDERS = 30;
 
 /** Returns all folders in which the commands could run, after each `cd` in the text. */
-function findFolders(command: string, calls: readonly string[][], cwd: string, files: GuardedFiles): string[] {
+export function findFolders(command: string, calls: readonly string[][], cwd: string, files: GuardedFiles): string[] {
   let folders = [cwd];
   for (const [index, [program = '', ...targets]] of calls.entries()) {
     if (!CHANGES_FOLDER.test(program)) continue;

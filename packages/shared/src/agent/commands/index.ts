@@ -3,6 +3,7 @@ export { GuardedFiles } from './guarded-files.ts';
 export { isOutsideGlobs } from './file-reads.ts';
 export type { GuardedRead } from './explore-reads.ts';
 export { findGuardedRead } from './guarded-reads.ts';
+export { findLinksOutside } from './links-outside.ts';
 export { namesIn, readScript } from './script-words.ts';
 export { MAX_PATH_LENGTH } from './possible-texts.ts';
 export * from './judgement.ts';

@@ -1,6 +1,7 @@
+import { isAbsolute } from 'node:path';
 import { permissionsConfigCache } from '../../permissions/index.ts';
-import { findToolSource } from '../../utils/index.ts';
-import { getBashRejectionReason } from '../commands/index.ts';
+import { findToolSource, paths } from '../../utils/index.ts';
+import { findLinksOutside, getBashRejectionReason, type Shell } from '../commands/index.ts';
 import { readApiCall } from './api-calls.ts';
 import { asksEachTime, isHarmless, isScript } from './harmless-tools.ts';
 import { coverageOfLine } from './remembered-commands.ts';
@@ -59,9 +60,12 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
 
 export function askAbout(call: ToolCall, session: SessionContext): ToolPermissionResult {
   const { name, input } = call;
-  if (shellOf(name)) return { kind: 'ask', type: 'bash', command: textOf(input.command) };
+  const cwd = session.cwd ?? session.workingDirectory ?? '/';
+  const shell = shellOf(name);
+  if (shell) return { kind: 'ask', type: 'bash', command: withLinks(textOf(input.command), shell, cwd) };
   if (isWritingTool(name)) {
-    return { kind: 'ask', type: 'file_write', command: writeTargets(call).map(textOf).join(', ') || 'unknown' };
+    const files = writeTargets(call).flatMap((target) => filesBehind(target, cwd));
+    return { kind: 'ask', type: 'file_write', command: [...new Set(files)].join(', ') || 'unknown' };
   }
   const { server, tool } = parseMcpName(name) ?? {};
   if (!server) return { kind: 'ask', command: textOf(input) };
@@ -70,4 +74,17 @@ export function askAbout(call: ToolCall, session: SessionContext): ToolPermissio
   if (apiCall) return { kind: 'ask', type: 'api_mutation', command: `${owner}: ${apiCall.method} ${apiCall.path}` };
   const script = () => `${textOf(input.language)} > ${textOf(input.outputFile)}\n${textOf(input.script)}`;
   return { kind: 'ask', type: 'mcp_mutation', command: isScript(call) ? script() : `${owner}/${tool}` };
+}
+
+/** Returns the files that a file tool would change. If the path is a link, its name does not show them. */
+function filesBehind(target: unknown, cwd: string): string[] {
+  const written = typeof target === 'string' ? paths.expandTilde(target) : '';
+  const files = written ? paths.findFiles(isAbsolute(written) ? written : `${cwd}/${written}`) : [];
+  return files.length > 0 ? files : [textOf(target)];
+}
+
+/** Adds a comment for each link in the command that leads out of the folder, such as `# notes.md → /home/ann/.bashrc`. */
+function withLinks(command: string, shell: Shell, cwd: string): string {
+  const links = [...findLinksOutside(command, shell, cwd)];
+  return [command, ...links.map(([name, file]) => `# ${name} → ${file}`)].join('\n');
 }

@@ -3,11 +3,12 @@ import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from '
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { CHATGPT_OAUTH_CONFIG } from '@zorva-agent/shared/auth';
 import { hasThinkingLevels, updateLlmConnection } from '@zorva-agent/shared/config';
-import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { credentialFiles, getCredentialManager } from '@zorva-agent/shared/credentials';
+import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { expect, onTestFinished, test } from 'vitest';
 import { addConnection } from '../agent/test-agents.ts';
@@ -110,6 +111,39 @@ test.each(['own-model', 'gpt-5', 'gpt-5.2', 'gpt-5.3-codex', 'openai/gpt-5.2-cod
     expect(Boolean(reasoning?.effort)).toBe(hasThinkingLevels(model, 'openai'));
   },
 );
+
+test('a command that Codex considers harmless is judged in the folder that its call names', async () => {
+  const chat = await TestChat.start(stage, 'safe');
+  const [key = ''] = credentialFiles();
+  const inFolder = (workdir: string) => (text: string) => ({
+    name: 'shell_command',
+    input: { command: text, workdir },
+  });
+  writeFile(join(chat.project, 'inner/a.md'), 'plain');
+  const reading = ['cat', 'head', 'sed -n 1p', 'git diff --no-index /dev/null', '/bin/cat', 'sh -c "cat *"'];
+  const stored = reading.map((program) => `${program} ${basename(key)}`).map(inFolder(dirname(key)));
+  const plain = ['cat a.md', 'rg . | head', 'ls'].map(inFolder(join(chat.project, 'inner')));
+
+  const explored = await chat.call(...stored, ...plain);
+  expect(explored.map(({ isError }) => isError)).toEqual([...stored.map(() => true), ...plain.map(() => false)]);
+  expect(chat.questions).toEqual([]);
+  await chat.sessions.runCommand(chat.id, { type: 'setPermissionMode', mode: 'allow-all' });
+  const executed = await chat.call(...stored, ...plain);
+  expect(executed.map(({ isError }) => isError)).toEqual([...stored.map(() => true), ...plain.map(() => false)]);
+  expect(chat.questions).toHaveLength(stored.length);
+});
+
+test('the user is asked again if the command changes a file behind a link in its folder', async () => {
+  const chat = await TestChat.start(stage, 'ask');
+  const profile = join(chat.root, '.profile');
+  mkdirSync(join(chat.project, 'inner'));
+  symlinkSync(profile, join(chat.project, 'inner/log.md'));
+  chat.replies = ['yes', 'no'];
+  await chat.call({ name: 'shell_command', input: { command: 'echo x > log.md', workdir: 'inner' } });
+  const asked = chat.questions.map((question) => question.command);
+  expect(asked).toEqual(['echo x > log.md', `echo x > log.md\n# log.md → ${profile}`]);
+  expect(existsSync(profile)).toBe(false);
+});
 
 test('a command finds the same programs as the application, although the profile of a login shell resets PATH', async () => {
   writeFileSync(join(homedir(), '.bash_profile'), 'export PATH=/usr/bin:/bin\n');
