@@ -3,7 +3,7 @@ import { withoutSecrets } from '../../utils/index.ts';
 import { readArguments } from './arguments.ts';
 import type { Shell } from './redirections.ts';
 
-const SECRET_NAME =
+export const SECRET_NAME =
   /key|token|secret|passw|passphrase|credential|private|(?:^|_)(?:auth|cookie|jwt|pass|pat)(?:_|$)|_pwd$/i;
 
 /** Programs that convert data such as JSON. They can also print the environment, as in `jq -n env`. */

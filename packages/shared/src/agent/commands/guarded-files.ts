@@ -3,7 +3,8 @@ import { homedir } from 'node:os';
 import { basename, isAbsolute, join, sep } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { credentialFiles } from '../../credentials/index.ts';
-import { escapeRegex, followLinks, isFolder, isProcessLink, paths } from '../../utils/index.ts';
+import { escapeRegex, followLinks, isFolder, isProcessLink, paths, withoutSecrets } from '../../utils/index.ts';
+import { SECRET_NAME } from './environment-reads.ts';
 
 /** What a path leads to: a guarded file, a folder that contains a guarded file at any depth, or neither. */
 export type PathTarget = 'file' | 'folder' | null;
@@ -92,8 +93,8 @@ export class GuardedFiles {
   }
 
   /**
-   * Returns a file with a project's keys if the path or pattern leads to one. This is a file such as `.env`, or git's
-   * configuration if it contains a token.
+   * Returns a file with a project's keys if the path or pattern leads to one. This is a file such as `.env`, or the
+   * configuration of git or of a source if it contains a token.
    */
   findProjectKeys(path: string, folder: string): string | undefined {
     return this.#isExplore ? this.expand(path, folder).find(leadsToProjectKeys) : undefined;
@@ -108,7 +109,7 @@ export class GuardedFiles {
     const linked = new Set<string | null>();
     const waiting = this.#isExplore ? this.expand(path, folder).filter(isFolder) : [];
     for (const { entry, inside } of entriesOf(waiting, MAX_PROJECT_FOLDERS)) {
-      if (!entry.isDirectory() && hasKeysName(inside)) found.push(inside);
+      if (!entry.isDirectory() && hasKeys(inside)) found.push(inside);
       if (entry.isDirectory() && !FOREIGN_FOLDER.test(entry.name)) waiting.push(inside);
       if (!followsLinks || !entry.isSymbolicLink()) continue;
       if (!hasKeysName(inside) && leadsToProjectKeys(inside)) found.push(inside);
@@ -225,21 +226,37 @@ function namesForXargs(path: string): string[] {
   return path.replace(/["'\\]/g, '').split(/\s+/);
 }
 
-function leadsToProjectKeys(path: string): boolean {
-  if (!existsSync(path) || isFolder(path)) return false;
-  return [path, followLinks(path) ?? path].some((file) => hasKeysName(file) || isGitConfigWithKey(file));
+function hasKeys(path: string): boolean {
+  return hasKeysName(path) || containsKeys(path);
 }
 
-const GIT_CONFIG = /\/\.git\/config$|\/\.gitconfig$/;
-/** Matches a token or password in the address of a remote, or in a header that git sends. */
-const KEY_FOR_GIT = /https?:\/\/(?:[^\s/@:]{20,}|[^\s/@:]*:[^\s/@]+)@|^\s*extraheader\s*=/im;
+function leadsToProjectKeys(path: string): boolean {
+  if (!existsSync(path) || isFolder(path)) return false;
+  return [path, followLinks(path) ?? path].some(hasKeys);
+}
 
-function isGitConfigWithKey(path: string): boolean {
+/** Configuration files that contain keys only in some projects, and a check of their text for each. */
+const MAY_CONTAIN_KEYS: [file: RegExp, hasKey: (text: string) => boolean][] = [
+  // a token or password in the address of a remote, or in a header that git sends
+  [
+    /\/\.git\/config$|\/\.gitconfig$/,
+    (text) => /https?:\/\/(?:[^\s/@:]{20,}|[^\s/@:]*:[^\s/@]+)@|^\s*extraheader\s*=/im.test(text),
+  ],
+  // a source of a workspace, whose local server can get a token from its environment
+  [/\/sources\/[^/]+\/config\.json$/, (text) => withoutSecrets(text) !== text || hasSecretField(text)],
+];
+
+function containsKeys(path: string): boolean {
+  const check = MAY_CONTAIN_KEYS.find(([file]) => file.test(path));
   try {
-    return GIT_CONFIG.test(path) && KEY_FOR_GIT.test(readFileSync(path, 'utf8'));
+    return check !== undefined && check[1](readFileSync(path, 'utf8'));
   } catch {
     return false; // not readable, also not for the agent
   }
+}
+
+function hasSecretField(json: string): boolean {
+  return [...json.matchAll(/"([^"\\]*)"\s*:\s*"[^"]/g)].some(([, name = '']) => SECRET_NAME.test(name));
 }
 
 function list(folder: string): Dirent[] {

@@ -74,7 +74,16 @@ export class ToolJudge {
     ];
     const description = `${what}: ${command}`;
     const isAllowed = await this.ask({ requestId, toolName, type, command, description, input });
-    return isAllowed ? { ...prepared, wasAsked: true } : { kind: 'refuse', reason: 'User denied permission' };
+    if (!isAllowed) return { kind: 'refuse', reason: 'User denied permission' };
+    // A link may have been changed while the user was reading. The call would then change a file that they did not see.
+    const current = permissionManager.evaluateToolCall(toolName, input, folder, hints);
+    if (current.kind === 'ask' && current.command !== command) {
+      return {
+        kind: 'refuse',
+        reason: `[ERROR] A link was changed before the answer came. Now it is: ${current.command}`,
+      };
+    }
+    return { ...prepared, wasAsked: true };
   }
 
   /** Resolves when the user answers, without a time limit. */

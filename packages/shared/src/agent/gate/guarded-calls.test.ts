@@ -1,4 +1,4 @@
-import { linkSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { linkSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, userInfo } from 'node:os';
 import { basename, join } from 'node:path';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
@@ -386,6 +386,22 @@ describe('in Explore, the keys of a project', () => {
     expect(showing.map((call) => kindsOf(call)[0])).toEqual(showing.map(() => kind));
     const others = inTrap('git remote', 'git status', 'git log --oneline', 'git config --get user.name');
     expect(others.map((call) => kindsOf(call)[0])).toEqual(others.map(() => 'allow'));
+  });
+
+  test.each([
+    [{ env: { API_TOKEN: 'abc' } }, 'refuse'],
+    [{ args: ['https://ann:abc@db.example'] }, 'refuse'],
+    [{ env: { PORT: '80', API_TOKEN: '' }, authType: 'bearer' }, 'allow'],
+  ])('the configuration of a source with the server %j can be read: %s', (mcp, kind) => {
+    const place = writeFile(join(app, 'sources/crm/config.json'), { slug: 'crm', mcp });
+    const showing: Call[] = [
+      ...inApp('cat sources/crm/config.json', 'rg x sources', 'grep -r x sources', 'jq . sources/*/config.json'),
+      ['Read', { file_path: place }],
+    ];
+    expect(showing.map((call) => kindsOf(call)[0])).toEqual(showing.map(() => kind));
+    const others = inApp('ls sources/crm', "rg x sources -g '!config.json'");
+    expect(others.map((call) => kindsOf(call)[0])).toEqual(others.map(() => 'allow'));
+    rmSync(join(app, 'sources'), { recursive: true });
   });
 
   test('can be read in the other modes', () => {

@@ -1,4 +1,4 @@
-import { normalize } from 'node:path';
+import { basename, normalize } from 'node:path';
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
 import { getPathHint, type GuardedRead } from '../commands/index.ts';
 import type { ApiCall } from './api-calls.ts';
@@ -42,11 +42,14 @@ export function explainGuardedRead(read: GuardedRead): string {
         `Blocked in Explore mode: \`${words}\` could read keys of the user.`,
         'Name the files that you need plainly, or search in a folder that does not contain it, such as the project.',
       ].join(' ');
-    case 'project keys':
+    case 'project keys': {
+      const name = basename(read.file);
+      const names = name.startsWith('.env') ? '.env*' : name;
       return [
         `Blocked in Explore mode: \`${words}\` would read \`${normalize(read.file)}\`, which may hold keys. Ask mode can read it.`,
-        "To search without such files, use the glob `!.env*`; in grep and diff `--exclude='.env*'`, in find `-not -name '.env*'`.",
+        `To search without such files, use the glob \`!${names}\`; in grep and diff \`--exclude='${names}'\`, in find \`-not -name '${names}'\`.`,
       ].join(' ');
+    }
     case 'environment':
       return [
         `Blocked in Explore mode: \`${words}\` could show keys in environment variables. Ask mode can show them.`,
