@@ -5,6 +5,7 @@ import { pathStartsWith } from '@zorva-agent/core/utils';
 import { credentialFiles } from '../../credentials/index.ts';
 import { escapeRegex, followLinks, isFolder, isProcessLink, paths, withoutSecrets } from '../../utils/index.ts';
 import { SECRET_NAME } from './environment-reads.ts';
+import { CURRENT_FOLDER } from './possible-texts.ts';
 
 /** What a path leads to: a guarded file, a folder that contains a guarded file at any depth, or neither. */
 export type PathTarget = 'file' | 'folder' | null;
@@ -269,9 +270,9 @@ function list(folder: string): Dirent[] {
 
 function toAbsolute(path: string, folder: string): string {
   const written = path
-    .replace(/^~\+(?=\/|$)/, () => folder)
     // `~-` and `~2` are earlier folders, which only the shell knows. So they are treated like the folder of a process.
     .replace(/^~(?:-|[+-]?\d+)(?=\/|$)/, '/proc/self/cwd')
+    .replaceAll(CURRENT_FOLDER, () => folder) // also inside a word, as in `/$PWD/a`
     // Only the shell can resolve `~ann`, so the user's own home folder is assumed.
     .replace(/^~[^/\\]*/, () => homedir());
   return isAbsolute(written) ? written : `${folder}/${written}`;

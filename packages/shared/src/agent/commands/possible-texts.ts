@@ -9,6 +9,9 @@ export const MAX_PATH_LENGTH = 4096;
  */
 export const ANY_TEXT = '**';
 
+/** Replaces `$PWD` in a word, because the folder can change while a script runs. `GuardedFiles` inserts the folder. */
+export const CURRENT_FOLDER = '~+';
+
 /** The possible values of each variable, by its name. */
 export type Variables = ReadonlyMap<string, readonly string[]>;
 
@@ -60,7 +63,7 @@ function resolveFirst(text: string, variables: Variables): string[] {
 }
 
 function valuesOf(name: string, variables: Variables): string[] {
-  if (name === 'PWD') return ['.'];
+  if (name === 'PWD') return [CURRENT_FOLDER];
   // `$_` is the last word of the previous command, and `$OLDPWD` is the previous folder. Only the shell knows them.
   if (name === '_' || name === 'OLDPWD') return [];
   const inherited = process.env[name];

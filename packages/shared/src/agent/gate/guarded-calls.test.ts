@@ -111,7 +111,13 @@ describe('the stored credentials', () => {
       ...commands('cat links/notes.md', 'cat links/*', 'cat links/up/.zorva-agent/credentials.enc', 'grep -aR x links'),
       // links that lead elsewhere for each program, and other names for the file
       ...commands('cat routes/cwd.md', 'cat routes/thread/.zorva-agent/credentials.enc', `cat routes/chain${file}`),
-      ...commands('cat ~-/credentials.enc', 'cat < ~+/../.zorva-agent/credentials.enc', 'cat routes/open/3'),
+      ...commands(
+        'cat ~-/credentials.enc',
+        'cat ~+1/credentials.enc',
+        'cat < ~+/../.zorva-agent/credentials.enc',
+        'cat routes/open/3',
+      ),
+      ...commands('cat //$PWD//routes/hard.md', 'cat ~+/routes/../links/notes.md', 'cat /tmp/..$PWD/links/notes.md'),
       ...commands("cat 'routes/a\\b.md'", 'cat routes/hard.md', `cat /bin/..//${file.replace('/.z', '/./.z')}`),
       ['Read', { file_path: join(clone, 'routes/cwd.md') }],
       ['Read', { file_path: join(clone, 'routes/a\\b.md') }],
