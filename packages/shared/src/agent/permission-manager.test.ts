@@ -224,10 +224,15 @@ test('a question shows the file that will change, and not only the link that lea
     about(`cd docs && echo x | tee "log.md"\n# docs/log.md → ${profile}`),
     about('cp texts/a docs/b'),
   ]);
+
+  // The answer "always allow" does not cover the file behind the link either.
   const manager = newManager('ask');
   manager.alwaysAllow(manager.findCoverage('Write', { file_path: join(project, 'a.md') }));
-  const kinds = [join(project, 'b.md'), log].map((path) => manager.evaluateToolCall('Write', { file_path: path }).kind);
-  expect(kinds, '"always allow" follows the link too').toEqual(['allow', 'ask']);
+  manager.alwaysAllow(manager.findCoverage('Bash', { command: 'touch a' }));
+  const kindOf = (name: string, input: object) => manager.evaluateToolCall(name, input, project).kind;
+  expect([join(project, 'b.md'), log].map((file_path) => kindOf('Write', { file_path }))).toEqual(['allow', 'ask']);
+  const commands = ['touch b', 'touch CHANGELOG.md', 'cat CHANGELOG.md'];
+  expect(commands.map((command) => kindOf('Bash', { command }))).toEqual(['allow', 'ask', 'allow']);
 });
 
 describe('the user’s own rules', () => {

@@ -102,8 +102,11 @@ const READS_FOLDERS = /^(?:diff|tar|zip|7z|compress-archive)$/i;
  * example, `cargo` reads `Cargo.toml`, which a stranger's project can make a link to the user's `.env`.
  */
 const QUOTES_PROJECT = /^(?:bun|cargo|go)$/;
-/** Commands that read every file in their arguments except the last one, which is the target. */
-const COPIES = /^(?:cp|rsync|scp|copy-item)$/i;
+/**
+ * Commands that read every file in their arguments except the last one, which is the target. `ln` and `mv` count too,
+ * because a later command can read the file under the new name.
+ */
+const COPIES = /^(?:cp|ln|mv|rsync|scp|copy-item|move-item)$/i;
 const READS_EACH = /^(?:-exec(?:dir)?|-ok(?:dir)?|--exec(?:-batch)?|--no-index)$/;
 /** Commands that can read the files which a previous command lists, as in `find . | xargs cat`. */
 const TAKES_NAMES = /^(?:xargs|parallel|read|cpio|get-content|gc|select-string|sls)$/i;
@@ -143,7 +146,10 @@ function searchesAbove(
 /** Returns the words that may be folders to read. */
 function placesOf(program: string, args: string[]): string[] {
   const has = (pattern: RegExp) => args.some((arg) => pattern.test(arg));
-  if (COPIES.test(program)) return has(/^-\w*t|^--target/) ? args : args.slice(0, -1);
+  if (COPIES.test(program)) {
+    const hasTarget = args.filter((arg) => !arg.startsWith('-')).length > 1 && !has(/^-\w*t|^--target/);
+    return hasTarget ? args.slice(0, -1) : args;
+  }
   if (program === 'tar' && /^-?[a-z]*x/.test(args[0] ?? '')) return [];
   if (!SEARCHES_TEXT.test(program) || has(/^-\w*[ef]|^--(?:reg|file)/)) return args;
   const pattern = args.findIndex((arg) => !arg.startsWith('-'));

@@ -3,7 +3,7 @@ import { pathStartsWith } from '@zorva-agent/core/utils';
 import { paths } from '../../utils/index.ts';
 import { GuardedFiles } from './guarded-files.ts';
 import { findFolders, MAX_PARSED } from './guarded-reads.ts';
-import { assignedTexts, possibleTexts } from './possible-texts.ts';
+import { ANY_TEXT, assignedTexts, possibleTexts } from './possible-texts.ts';
 import type { Shell } from './redirections.ts';
 import { namesIn, readScript } from './script-words.ts';
 
@@ -19,7 +19,8 @@ export function findLinksOutside(command: string, shell: Shell, cwd: string): Ma
   const calls = script.commands.map((call) => expand(call.map(({ text }) => text)));
   const folders = findFolders(command, calls, cwd, files);
   const words = script.words.filter((word) => !word.includes('\n')); // leaves out texts, such as a here-document
-  const names = [...new Set(expand(words).flatMap(namesIn))];
+  // A part that is unknown before the command runs, such as `$?`, would match every link.
+  const names = [...new Set(expand(words).flatMap(namesIn))].filter((name) => !name.includes(ANY_TEXT));
   const named = folders.flatMap((folder) => names.flatMap((name) => files.expand(name, folder)));
   const realFolders = paths.findFiles(cwd);
   const isOutside = (file: string) => !realFolders.some((folder) => pathStartsWith(file, folder));

@@ -51,6 +51,8 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
       return getBashRejectionReason(input.command, rules, { cwd: session.cwd, shell }) ? null : [];
     }
     const coverage = coverageOfLine(input.command, rules, session);
+    // The answer does not cover a command that changes something behind a link, because it was given for this folder.
+    if (coverage?.length && findLinksOutside(input.command, shell, folderOf(session)).size > 0) return null;
     return coverage && coverage.map((entry) => `$ ${entry}`);
   }
   if (!parseMcpName(name) || asksEachTime(call)) return null;
@@ -60,7 +62,7 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
 
 export function askAbout(call: ToolCall, session: SessionContext): ToolPermissionResult {
   const { name, input } = call;
-  const cwd = session.cwd ?? session.workingDirectory ?? '/';
+  const cwd = folderOf(session);
   const shell = shellOf(name);
   if (shell) return { kind: 'ask', type: 'bash', command: withLinks(textOf(input.command), shell, cwd) };
   if (isWritingTool(name)) {
@@ -74,6 +76,10 @@ export function askAbout(call: ToolCall, session: SessionContext): ToolPermissio
   if (apiCall) return { kind: 'ask', type: 'api_mutation', command: `${owner}: ${apiCall.method} ${apiCall.path}` };
   const script = () => `${textOf(input.language)} > ${textOf(input.outputFile)}\n${textOf(input.script)}`;
   return { kind: 'ask', type: 'mcp_mutation', command: isScript(call) ? script() : `${owner}/${tool}` };
+}
+
+function folderOf({ cwd, workingDirectory }: SessionContext): string {
+  return cwd ?? workingDirectory ?? '/';
 }
 
 /** Returns the files that a file tool would change. If the path is a link, its name does not show them. */

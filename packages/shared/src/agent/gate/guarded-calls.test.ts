@@ -126,6 +126,9 @@ describe('the stored credentials', () => {
       ['Grep', { pattern: 'x', path: 'routes/cwd.md' }],
       ['Grep', { pattern: 'x', path: 'routes/thread' }],
       ['Grep', { pattern: 'x', path: `/usr/../bin/..${file}` }],
+      // links that the command itself makes
+      ...commands('ln -s ~/.zorva-agent d && cat d/credentials.enc', 'ln -s ~/.zorva-agent; cat .zorva-agent/c*'),
+      ...commands('mv ~/.zorva-agent d; cat d/credentials.enc'),
       // searches in a folder above the file
       ...commands(
         'grep -ra "" ~',
@@ -202,7 +205,15 @@ describe('the stored credentials', () => {
   );
 
   test.each(
-    commands('cp src/a.ts ~', 'cp -r src ~/copy', 'tar xzf a.tgz -C ~', 'rsync -a src ~', 'echo x | tee /dev/stderr'),
+    commands(
+      'cp src/a.ts ~',
+      'ln -s $PWD/src ~',
+      'mv src/a.ts ~',
+      'cp -r src ~/copy',
+      'tar xzf a.tgz -C ~',
+      'rsync -a src ~',
+      'echo x | tee /dev/stderr',
+    ),
   )('are not affected by a command that writes next to them: %s %j', (...call) =>
     expect(kindsOf(call)[2]).toBe('allow'),
   );
