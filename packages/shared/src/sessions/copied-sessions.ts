@@ -51,7 +51,11 @@ export function detachCopies(
     const isRenamed = storedId !== name && !existsSync(getSessionFilePath(workspaceRoot, storedId ?? ''));
     if (isRenamed) changeFile(file, (header) => (header.id = id));
     else changeFile(file, (header) => detachHeader(header, id), detachMessage);
-    if (id !== name) renameSync(getSessionPath(workspaceRoot, name), getSessionPath(workspaceRoot, id));
+    try {
+      if (id !== name) renameSync(getSessionPath(workspaceRoot, name), getSessionPath(workspaceRoot, id));
+    } catch (error) {
+      log.error(`Cannot rename the copied session ${name}:`, error); // the other sessions can still be loaded
+    }
   }
   for (const { id, parentSessionId = '' } of listSessions(workspaceRoot)) {
     const newParentId = newIds.get(parentSessionId);

@@ -163,7 +163,7 @@ function isCopy(registry: SessionRegistry, { rootPath }: Workspace, { id, stored
   const original = registry.get(id)?.workspace.rootPath;
   if (original !== undefined) return !isSameSession(getSessionPath(original, id), getSessionPath(rootPath, id));
   if (!SESSION_ID_PATTERN.test(id)) return true;
-  return Boolean(storedId) && storedId !== id && existsSync(getSessionFilePath(rootPath, storedId ?? ''));
+  return storedId !== undefined && storedId !== id && existsSync(getSessionFilePath(rootPath, storedId));
 }
 
 /** Loads a copied session when its folder is complete, because a file manager may still be copying the files in it. */
