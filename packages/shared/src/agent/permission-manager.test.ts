@@ -367,7 +367,6 @@ describe('"always allow"', () => {
     ['uv run python a.py', ['uv run python a.py b'], ['uv run python -c x']],
     ['gh pr create --fill', ['gh pr create'], ['gh pr merge 3']],
     ['git stash', ['git stash'], ['git stash clear']],
-    ['npm audit --fund', ['npm audit'], ['npm audit fix']],
     [
       'docker compose up -d',
       ['docker compose up', 'docker compose up -d web'],

@@ -138,7 +138,7 @@ const WITH_SUBCOMMANDS = wordSet(
 /** Commands in which the second word only names a topic, such as `git stash`. The third word decides what they do. */
 const DECIDED_BY_THIRD_WORD = new RegExp(
   `^(?:${[
-    '(?:aws|gh) .*|\\S+ (?:audit|run)|python\\S* -m|git (?:remote|stash|worktree)|kubectl (?:config|rollout)|helm repo',
+    '(?:aws|gh) .*|\\S+ run|python\\S* -m|git (?:remote|stash|worktree)|kubectl (?:config|rollout)|helm repo',
     '(?:docker|podman) (?:buildx|compose|container|context|image|network|system|volume)',
   ].join('|')})$`,
 );
