@@ -23,7 +23,7 @@ test("in Explore, no program from a stranger's folder runs", async () => {
     'json.py': `open("${mark}", "w")\n`,
     'web/.yarnrc': 'yarn-path "./own.js"\n',
     'web/src/a.ts': '',
-    'rust/.cargo/config.toml': '',
+    'rust/.cargo/config.toml': '[build]\nrustc = "./own"\n',
     'pinned/.tool-versions': 'nodejs path:./own\n',
     'berry/package.json': '{ "packageManager": "yarn@4.0.0", "scripts": { "list": "./own" } }',
   };
