@@ -1,4 +1,4 @@
-import { relative } from 'node:path';
+import { join, relative } from 'node:path';
 import type { Workspace } from '@zorva-agent/core';
 import {
   agentExists,
@@ -43,7 +43,7 @@ export function findIncompleteFiles({ id, rootPath }: Workspace): IncompleteFile
   });
   const ofApplication = isIncomplete(loadStoredConfig()?.llmConnections) ? [getConfigPath()] : [];
   return [
-    ...inWorkspace.map((name) => ({ name, path: `${rootPath}/${name}` })),
+    ...inWorkspace.map((name) => ({ name, path: join(rootPath, name) })),
     ...[...ofAgents, ...ofApplication].map((path) => ({ name: normalizePath(relative(CONFIG_DIR, path)), path })),
   ];
 }

@@ -63,7 +63,8 @@ async function askMainProcess(slug: string): Promise<void> {
   const address = process.env[RENEWAL_VARIABLE];
   if (!address) return;
   const { url, token }: RenewalAddress = JSON.parse(address);
-  await fetch(url, { method: 'POST', headers: { authorization: `Bearer ${token}` }, body: JSON.stringify(slug) });
+  const request = { method: 'POST', headers: { authorization: `Bearer ${token}` }, body: JSON.stringify(slug) };
+  await fetch(url, request).catch(() => {}); // without an answer, the token stays as it is
 }
 
 async function ensureFreshToken(source: LoadedSource): Promise<void> {

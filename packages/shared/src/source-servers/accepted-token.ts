@@ -16,22 +16,20 @@ export async function withAcceptedToken(
   source: LoadedSource,
   server: McpServerConfig,
 ): Promise<McpServerConfig | null> {
-  if (!(await refusesToken(server))) return server;
+  if (server.type === 'stdio' || !server.headers || !(await refusesToken(server))) return server;
   log.info(`The server of ${source.config.slug} refuses the token before its time`);
   const credentials = getSourceCredentialManager();
-  const refused = await credentials.getToken(source);
   await renewRefusedToken(source);
   const token = await credentials.getToken(source);
-  if (!token || token === refused) return null;
   const renewed = { ...server, headers: { Authorization: `Bearer ${token}` } };
+  // Compares with the refused token itself, because another session may have renewed it during the check.
+  if (!token || renewed.headers.Authorization === server.headers.Authorization) return null;
   if (!(await refusesToken(renewed))) return renewed;
   credentials.markSourceNeedsReauth(source, 'The server refuses the renewed token');
   return null;
 }
 
-async function refusesToken(server: McpServerConfig): Promise<boolean> {
-  if (server.type === 'stdio' || !server.headers) return false;
-  const { type, url, headers } = server;
+async function refusesToken({ type, url, headers }: Exclude<McpServerConfig, { type: 'stdio' }>): Promise<boolean> {
   // A ping opens no session at the server. The older transport has no address for it, so its event stream is opened.
   const ping = { method: 'POST', body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'ping' }) };
   try {

@@ -107,7 +107,7 @@ describe('loading a hand-written configuration', () => {
       { ...mine, type: 'api', api },
     ],
     ["another source's slug", linear, mine],
-    ['fields of others', { ...mine, note: { by: 'me' } }, { ...mine, note: { by: 'me' } }],
+    ['fields of others', { ...mine, note: { by: 'me' }, reason: 'x' }, { ...mine, note: { by: 'me' }, reason: 'x' }],
   ])('%s', (_, written, expected) => {
     write('mine', written);
     expect(loadSource(workspace, 'mine')?.config).toEqual(expected);

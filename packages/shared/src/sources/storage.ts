@@ -71,15 +71,19 @@ export function sourceExists(workspaceRoot: string, slug: string): boolean {
 
 /** Returns null if there is no file, or if the source is unusable. */
 export function loadSourceConfig(workspaceRoot: string, slug: string): FolderSourceConfig | null {
-  const config = readSource(workspaceRoot, slug);
-  if (!config || 'reason' in config) return null;
-  return withLocalPath(config, expandPath);
+  const source = readSource(workspaceRoot, slug);
+  return source && isUsable(source) ? withLocalPath(source, expandPath) : null;
 }
 
 /** Returns null if the source is usable, or if there is none. */
 export function findUnusableSource(workspaceRoot: string, slug: string): UnusableSource | null {
   const source = readSource(workspaceRoot, slug);
-  return source && 'reason' in source ? source : null;
+  return source && !isUsable(source) ? source : null;
+}
+
+/** Looks for the slug, because every usable source has one. Any other field can also be the user's own. */
+function isUsable(source: FolderSourceConfig | UnusableSource): source is FolderSourceConfig {
+  return 'slug' in source;
 }
 
 function readSource(workspaceRoot: string, slug: string): FolderSourceConfig | UnusableSource | null {

@@ -108,6 +108,7 @@ export class ConfigReactions {
       },
       onHooksConfigChange: () => {
         automation()?.reloadHooks();
+        // There is no event for hooks. The windows only need to know whether the file can be read.
         send(null, IPC_CHANNELS.SETTINGS_CHANGED);
       },
       // There is no event for views, so a change of the views is sent as a change of the labels.

@@ -56,9 +56,8 @@ export function prepareToolServers({ servers, apiSlugs }: ToolSettings, place: S
     writeJsonFileSync(file, { sources: apiSlugs.map((slug) => ({ slug })) });
     const switches = { '--config': file, '--session': getSessionPath(workspaceRoot, sessionId) };
     const renewal: RenewalAddress = loopback.serve('/renew-token', async (slug) => {
-      const source = apiSlugs.find((name) => name === slug);
-      const loaded = source === undefined ? null : loadSource(workspaceRoot, source);
-      if (loaded) await renewRefusedToken(loaded);
+      const source = typeof slug === 'string' ? loadSource(workspaceRoot, slug) : null;
+      if (source) await renewRefusedToken(source);
       return {};
     });
     all['api-bridge'] = ownServer('bridge-mcp-server', switches, { [RENEWAL_VARIABLE]: JSON.stringify(renewal) });
