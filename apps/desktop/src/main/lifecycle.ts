@@ -53,6 +53,8 @@ export class Lifecycle {
   #tray: Tray | undefined;
   #stopModelRefresh: (() => void) | undefined;
   #savedWindows: WindowState | undefined;
+  /** Resolves to false if the user decides not to quit, because something cannot be saved. */
+  #asking: Promise<boolean> | undefined;
   #quitting: Promise<void> | undefined;
 
   /** Prepares everything that does not need the browser, which is still starting. */
@@ -124,19 +126,42 @@ export class Lifecycle {
     else if (!argv.includes(startHiddenArgument)) this.#windows.focusOrCreateWindow();
   }
 
-  /** Quits the application. Every way to quit calls this method. A second call waits for the first one. */
-  quit({ exitCode = 0 } = {}): Promise<void> {
-    return (this.#quitting ??= this.#end(exitCode));
+  /**
+   * Quits the application. Every way to quit calls this method. A second call waits for the first one. If something
+   * cannot be saved, the user decides, except when `isUrgent` is set, because the system does not wait for an answer.
+   */
+  async quit({ exitCode = 0, isUrgent = false } = {}): Promise<void> {
+    if (!isUrgent && !this.#quitting) {
+      this.#asking ??= this.#mayEnd().finally(() => (this.#asking = undefined));
+      if (!(await this.#asking)) return this.#updates.stayRunning();
+    }
+    await (this.#quitting ??= this.#end(exitCode));
+  }
+
+  async #mayEnd(): Promise<boolean> {
+    await attempt('let the pages save', () => this.#shell.savePages());
+    if (await this.#sessions.save()) return true;
+    if (!this.#windows.hasWindows()) this.#windows.focusOrCreateWindow();
+    const answer = await this.#shell.ask(null, {
+      title: '保存できていない内容があります',
+      message: '会話または下書きの一部をディスクに保存できていません。',
+      detail: '今終了すると、その内容は失われます。ディスクの空き容量を確認してください。',
+      buttons: ['終了しない', '保存せずに終了'],
+      defaultButton: 0,
+      cancelButton: 0,
+    });
+    return answer === 1;
   }
 
   #listenForEnd(): void {
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void this.quit());
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+      process.on(signal, () => void this.quit({ isUrgent: true }));
     // Saves the sessions that are not saved yet. This runs at every end of the process, except when the process is
     // killed.
     process.on('exit', () => sessionPersistenceQueue.flushAllSync());
     this.#shell.on('browser-lost', (reason) => {
       process.stderr.write(`${reason}\n`);
-      void this.quit({ exitCode: 1 });
+      void this.quit({ exitCode: 1, isUrgent: true });
     });
     this.#shell.on('no-windows-left', () => {
       if (!this.#tray?.isShown && process.platform !== 'darwin') void this.quit();

@@ -143,6 +143,9 @@ export const REQUEST_MEMBERS = {
   setDraft: [IPC_CHANNELS.DRAFTS_SET, 2],
   deleteDraft: [IPC_CHANNELS.DRAFTS_DELETE, 1],
   getAllDrafts: [IPC_CHANNELS.DRAFTS_GET_ALL, 0],
+  getDraftAttachments: [IPC_CHANNELS.DRAFTS_GET_ATTACHMENTS, 1],
+  addDraftAttachment: [IPC_CHANNELS.DRAFTS_ADD_ATTACHMENT, 2],
+  removeDraftAttachment: [IPC_CHANNELS.DRAFTS_REMOVE_ATTACHMENT, 2],
 
   getSessionFiles: [IPC_CHANNELS.GET_SESSION_FILES, 1],
   getSessionNotes: [IPC_CHANNELS.GET_SESSION_NOTES, 1],

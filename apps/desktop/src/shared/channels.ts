@@ -169,6 +169,9 @@ export const IPC_CHANNELS = {
   DRAFTS_SET: 'drafts:set',
   DRAFTS_DELETE: 'drafts:delete',
   DRAFTS_GET_ALL: 'drafts:getAll',
+  DRAFTS_GET_ATTACHMENTS: 'drafts:getAttachments',
+  DRAFTS_ADD_ATTACHMENT: 'drafts:addAttachment',
+  DRAFTS_REMOVE_ATTACHMENT: 'drafts:removeAttachment',
 
   SOURCES_GET: 'sources:get',
   SOURCES_CREATE: 'sources:create',

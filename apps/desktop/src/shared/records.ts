@@ -1,4 +1,4 @@
-import type { KeyResult, WorkspaceDefaults } from '@zorva-agent/core';
+import type { FileAttachment, KeyResult, WorkspaceDefaults } from '@zorva-agent/core';
 
 /**
  * The answer to a request that can fail. A failure is returned and not thrown. A successful answer also has the fields
@@ -12,6 +12,9 @@ interface Failure {
   /** Set when the user must first sign in to the source. */
   code?: 'needs_auth';
 }
+
+/** An attachment that is stored with a draft. */
+export type DraftAttachment = FileAttachment & Required<Pick<FileAttachment, 'id'>>;
 
 /**
  * What the user has entered for a connection. If `baseUrl`, `defaultModel` or `models` is absent, its stored value

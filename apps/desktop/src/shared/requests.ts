@@ -33,6 +33,7 @@ import type { IPC_CHANNELS } from './channels.ts';
 import type {
   ClaudeOAuthResult,
   CredentialResponse,
+  DraftAttachment,
   FileSearchResult,
   GitBashStatus,
   LlmConnectionSetup,
@@ -261,6 +262,10 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.DRAFTS_DELETE](sessionId: string): void;
   /** Returns all stored drafts, by session id. */
   [IPC_CHANNELS.DRAFTS_GET_ALL](): Record<string, string>;
+  [IPC_CHANNELS.DRAFTS_GET_ATTACHMENTS](sessionId: string): DraftAttachment[];
+  /** Stores an attachment until it is removed from the draft, or until the message that contains it is accepted. */
+  [IPC_CHANNELS.DRAFTS_ADD_ATTACHMENT](sessionId: string, attachment: DraftAttachment): void;
+  [IPC_CHANNELS.DRAFTS_REMOVE_ATTACHMENT](sessionId: string, attachmentId: string): void;
 
   [IPC_CHANNELS.SOURCES_GET](workspaceId: string): LoadedSource[];
   [IPC_CHANNELS.SOURCES_CREATE](workspaceId: string, config: Partial<FolderSourceConfig>): FolderSourceConfig;

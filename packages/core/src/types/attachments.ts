@@ -2,6 +2,8 @@ export type AttachmentType = 'image' | 'text' | 'pdf' | 'office' | 'unknown';
 
 /** A file attached to a message that has not been sent. */
 export interface FileAttachment {
+  /** The name of the copy that is kept with a draft. */
+  id?: string;
   type: AttachmentType;
   /** Only the file's name if the page does not know the path, for example for a pasted image. */
   path: string;

@@ -2,13 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { CONFIG_DIR } from '../directories/index.ts';
-import {
-  deleteSessionDraft,
-  forgetSentDraft,
-  getAllSessionDrafts,
-  getSessionDraft,
-  setSessionDraft,
-} from './drafts.ts';
+import { deleteSessionDraft, getAllSessionDrafts, getSessionDraft, setSessionDraft } from './drafts.ts';
 
 test('drafts are kept until they are emptied, and unknown content of the file is kept too', () => {
   expect(getSessionDraft('a')).toBeNull();
@@ -20,9 +14,6 @@ test('drafts are kept until they are emptied, and unknown content of the file is
   setSessionDraft('a', '');
   deleteSessionDraft('d');
   deleteSessionDraft('never there');
-  setSessionDraft('e', ' sent ');
-  forgetSentDraft('e', 'sent');
-  forgetSentDraft('c', 'thi');
   expect([getSessionDraft('a'), getSessionDraft('c')]).toEqual([null, 'third\n']);
   expect(JSON.parse(readFileSync(join(CONFIG_DIR, 'drafts.json'), 'utf8'))).toEqual({
     drafts: { c: 'third\n' },

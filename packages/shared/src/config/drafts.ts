@@ -42,11 +42,6 @@ export function deleteSessionDraft(sessionId: string): void {
   setSessionDraft(sessionId, '');
 }
 
-/** Deletes the draft of a message that was accepted, unless the user has changed it since. */
-export function forgetSentDraft(sessionId: string, text: string): void {
-  if (getSessionDraft(sessionId)?.trim() === text.trim()) deleteSessionDraft(sessionId);
-}
-
 function readDrafts(file: string): z.infer<typeof schema> {
   return schema.parse(readJsonFileSync(file));
 }

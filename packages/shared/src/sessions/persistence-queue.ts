@@ -79,6 +79,12 @@ export class SessionPersistenceQueue {
     return this.#flush(getSessionPath(workspaceRoot, sessionId));
   }
 
+  /** Tries once to write each session with unsaved changes. Resolves to false if one of them cannot be written. */
+  async tryAll(): Promise<boolean> {
+    const flushes = await Promise.allSettled([...this.#unsaved.keys()].map((folder) => this.#flush(folder)));
+    return flushes.every(({ status }) => status === 'fulfilled');
+  }
+
   /** Writes all sessions, including those that are added in the meantime. Gives up after ten seconds. */
   async flushAll(): Promise<void> {
     const limit = sleep(FLUSH_ALL_LIMIT_MS, 'late', { ref: false });

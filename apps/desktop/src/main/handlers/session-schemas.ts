@@ -34,12 +34,18 @@ const attachment = {
   thumbnailBase64: text.optional(),
 };
 
+/** The id of an attachment is also the name of its file. */
+export const attachmentId = text.regex(/^[\w-]{1,100}$/);
+
 export const fileAttachment = z.object({
   ...attachment,
+  id: attachmentId.optional(),
   path: text,
   base64: text.optional(),
   text: text.optional(),
 } satisfies FieldsOf<FileAttachment>);
+
+export const draftAttachment = fileAttachment.extend({ id: attachmentId });
 
 export const sentAttachment = z.object({
   ...fileAttachment.shape,

@@ -1,8 +1,7 @@
 import { setImmediate as eventLoop } from 'node:timers/promises';
 import type { StoredAttachment } from '@zorva-agent/core';
 import type { SentAttachment } from '@zorva-agent/shared/agent';
-import { setSessionDraft } from '@zorva-agent/shared/config';
-import { getPendingPlanExecution, getSessionPath } from '@zorva-agent/shared/sessions';
+import { getPendingPlanExecution, getSessionPath, sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { isValidWorkspace } from '@zorva-agent/shared/workspaces';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
@@ -23,6 +22,7 @@ import { getSession, getSessions, loadSessionsFromDisk } from './conversation/lo
 import type { ManagedSession } from './session/managed-session.ts';
 import { updateSessionModel } from './list/metadata.ts';
 import { setActiveViewingSession } from './list/read-state.ts';
+import { drafts } from './storage/drafts.ts';
 import { updateMessageContent } from './storage/session-changes.ts';
 import type { MessageOptions } from './session/running-turn.ts';
 import { SessionRegistry } from './session/session-registry.ts';
@@ -39,6 +39,7 @@ const log = createLogger('session');
  * succeeded.
  */
 export class SessionManager {
+  readonly drafts = drafts;
   readonly #registry: SessionRegistry;
   readonly #turns: SessionTurns;
   readonly #reactions: ConfigReactions;
@@ -87,12 +88,18 @@ export class SessionManager {
     return this.#isReady;
   }
 
+  /** Saves all sessions and drafts. Resolves to false if something cannot be saved. */
+  async save(): Promise<boolean> {
+    const areSaved = await Promise.all([sessionPersistenceQueue.tryAll(), this.drafts.save()]);
+    return areSaved.every(Boolean);
+  }
+
   /** Called when the application ends. Resolves when every session has been saved. */
   async cleanup(): Promise<void> {
     this.#reactions.dispose();
     const disposals = [...this.#automations.values()].map((automation) => automation.dispose());
     this.#automations.clear();
-    await Promise.all([endSessions(this.#registry), ...disposals]);
+    await Promise.all([endSessions(this.#registry), this.drafts.save(), ...disposals]);
   }
 
   /**
@@ -200,7 +207,7 @@ export class SessionManager {
   async setDraft(sessionId: string, text: string): Promise<void> {
     const session = this.#registry.get(sessionId);
     await session?.sentTextStored;
-    setSessionDraft(sessionId, [...(session?.unstoredTexts ?? []), text].filter(Boolean).join('\n'));
+    await this.drafts.setText(sessionId, [...(session?.unstoredTexts ?? []), text].filter(Boolean).join('\n'));
   }
 
   cancelProcessing(sessionId: string, isSilent?: boolean): void {

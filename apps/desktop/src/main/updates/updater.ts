@@ -99,6 +99,11 @@ export class Updater {
     this.#options.quit();
   }
 
+  /** Call this if the application does not quit after all. The next start then runs the new version. */
+  stayRunning(): void {
+    if (this.isUpdating()) this.#change({ downloadState: 'ready' });
+  }
+
   /** Makes the launcher start the downloaded update next time, if there is one. */
   switchToReadyUpdate(): void {
     const version = this.#readyVersion;

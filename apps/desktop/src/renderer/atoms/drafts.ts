@@ -8,7 +8,7 @@ import type { FileAttachment } from '../../shared/types.ts';
 import { getSessionMeta } from './sessions.ts';
 import { store } from './store.ts';
 
-/** A message that the user has not sent yet. Its text is stored on the disk, but its attachments are not. */
+/** A message that the user has not sent yet. It is stored on the disk. */
 export interface Draft {
   text: string;
   attachments: FileAttachment[];
@@ -19,13 +19,20 @@ const POPOVER = 'edit ';
 
 /**
  * The drafts by the id of a session or an edit popover. Do not set these atoms directly, but use the functions below,
- * which also save the draft.
+ * which also save the draft. The stored attachments are loaded when a composer shows the draft for the first time,
+ * because they can have many megabytes.
  */
-export const draftAtomFamily = atomFamily((id: string) =>
-  atom(
-    isOfPopover(id) ? { ...EMPTY_DRAFT, text: storage.get(storage.KEYS.unsentForm, z.string(), '', id) } : EMPTY_DRAFT,
-  ),
-);
+export const draftAtomFamily = atomFamily((id: string) => {
+  if (isOfPopover(id)) {
+    return atom<Draft>({ ...EMPTY_DRAFT, text: storage.get(storage.KEYS.unsentForm, z.string(), '', id) });
+  }
+  const draftAtom = atom(EMPTY_DRAFT);
+  draftAtom.onMount = () => void loadAttachments(id);
+  return draftAtom;
+});
+
+/** The sessions whose stored attachments have been loaded into their draft. */
+const withAttachments = new Set<string>();
 
 /**
  * For each session id, the texts that this window is sending. Until the main process accepts such a text, the stored
@@ -46,8 +53,9 @@ type SharedChange = [sessionId: string, change: Partial<Draft>];
 export function shareDrafts(): void {
   otherWindows = new BroadcastChannel('drafts');
   otherWindows.addEventListener('message', ({ data: [id, change] }: MessageEvent<SharedChange>) => {
-    if (!getSessionMeta(id)) return;
+    if (!getSessionMeta(id)) return releaseAttachments(id);
     typedIn.add(id);
+    if (change.attachments) withAttachments.add(id); // the list is complete, so nothing has to be loaded
     store.set(draftAtomFamily(id), (draft) => ({ ...draft, ...change }));
     // The other window has stored this draft, but without the text that this window is still sending. Stores the draft
     // again with both texts, so that a crash does not lose either.
@@ -66,7 +74,7 @@ export function getDraft(id: string): string {
   return store.get(draftAtomFamily(id)).text;
 }
 
-export function updateDraft(id: string, change: (draft: Draft) => Partial<Draft>): void {
+function updateDraft(id: string, change: (draft: Draft) => Partial<Draft>): void {
   const before = store.get(draftAtomFamily(id));
   const changed = change(before);
   const draft = { ...before, ...changed };
@@ -81,6 +89,23 @@ export function updateDraft(id: string, change: (draft: Draft) => Partial<Draft>
 
 export function setDraftText(id: string, text: string): void {
   updateDraft(id, () => ({ text }));
+}
+
+/** Adds an attachment to a draft, and stores it. It stays stored until it is removed, or until its message is accepted. */
+export function addAttachment(id: string, file: FileAttachment): void {
+  // Begins with the time, because the stored attachments are sorted by their ids.
+  const attachment = { ...file, id: `${Date.now()}-${crypto.randomUUID()}` };
+  updateDraft(id, ({ attachments }) => ({ attachments: [...attachments, attachment] }));
+  storeAttachments(id, [attachment]);
+}
+
+export function removeAttachment(id: string, index: number): void {
+  const removed = store.get(draftAtomFamily(id)).attachments[index];
+  updateDraft(id, ({ attachments }) => ({ attachments: attachments.filter((attachment) => attachment !== removed) }));
+  if (!removed?.id || !getSessionMeta(id)) return;
+  window.appBridge
+    .removeDraftAttachment(id, removed.id)
+    .catch((error: unknown) => console.error('Failed to remove an attachment:', error));
 }
 
 /**
@@ -104,9 +129,9 @@ export function forgetSentText(id: string, text: string): void {
     // the message and the draft.
     saveWithDelay(id);
   } else if (!typedIn.has(id) && getDraft(id).trim() === text.trim()) {
-    // Another window was sending this draft when this window loaded it. So the draft still contains the sent text,
+    // Another window was sending this draft when this window loaded it. So the draft still contains the sent message,
     // which is removed here.
-    store.set(draftAtomFamily(id), (draft) => ({ ...draft, text: '' }));
+    store.set(draftAtomFamily(id), EMPTY_DRAFT);
   }
 }
 
@@ -115,8 +140,9 @@ export function restoreDraft(id: string, unsent: Draft): void {
   stopSending(id, unsent.text);
   updateDraft(id, ({ text, attachments }) => ({
     text: [unsent.text, text].filter(Boolean).join('\n'),
-    attachments: [...unsent.attachments, ...attachments],
+    attachments: joinAttachments(unsent.attachments, attachments),
   }));
+  storeAttachments(id, unsent.attachments);
 }
 
 /** Loads the stored drafts. A draft that has changed since the request keeps its newer text. */
@@ -126,6 +152,7 @@ export async function loadDrafts(): Promise<void> {
   try {
     const stored = new Map(Object.entries(await window.appBridge.getAllDrafts()));
     for (const id of new Set([...stored.keys(), ...draftAtomFamily.getParams()])) {
+      if (isOfPopover(id)) continue;
       // The text may come from a link. Removes hidden characters, so that the user sees everything that they send.
       const text = withoutHidden(stored.get(id) ?? '');
       if (typedIn.has(id) || isWaiting(saveKeyOf(id)) || text === getDraft(id)) continue;
@@ -136,12 +163,51 @@ export async function loadDrafts(): Promise<void> {
   }
 }
 
-/** Deletes the draft of a session that no longer exists. */
-export function dropDraft(id: string): void {
-  const isStored = beingSent.delete(id) || isWaiting(saveKeyOf(id)) || getDraft(id) !== '';
-  store.set(draftAtomFamily(id), EMPTY_DRAFT);
-  if (isStored) saveAtOnce(id);
-  draftAtomFamily.remove(id);
+/**
+ * Call this when a session has disappeared. Its draft stays, because the session returns if its folder was only missing
+ * for a moment. If the user has deleted the session, the main process deletes the stored draft.
+ */
+export function leaveDraft(id: string): void {
+  void saveNow(saveKeyOf(id));
+  releaseAttachments(id);
+}
+
+/** Frees the memory of a draft's attachments. They are loaded again when a composer shows the draft. */
+function releaseAttachments(id: string): void {
+  withAttachments.delete(id);
+  store.set(draftAtomFamily(id), (draft) => ({ ...draft, attachments: [] }));
+}
+
+async function loadAttachments(id: string): Promise<void> {
+  if (withAttachments.has(id)) return;
+  withAttachments.add(id);
+  try {
+    const stored = await window.appBridge.getDraftAttachments(id);
+    if (stored.length === 0) return;
+    store.set(draftAtomFamily(id), (draft) => ({
+      ...draft,
+      attachments: joinAttachments(stored, draft.attachments),
+    }));
+  } catch (error) {
+    withAttachments.delete(id);
+    console.error('Failed to load the attachments of a draft:', error);
+  }
+}
+
+/** Stores attachments with a session's draft. If the disk is full, the main process keeps them and tries again. */
+function storeAttachments(id: string, attachments: FileAttachment[]): void {
+  if (!getSessionMeta(id)) return;
+  for (const { id: attachmentId, ...file } of attachments) {
+    if (!attachmentId) continue;
+    window.appBridge
+      .addDraftAttachment(id, { ...file, id: attachmentId })
+      .catch((error: unknown) => console.error('Failed to store an attachment:', error));
+  }
+}
+
+/** Joins two lists that may both contain the same attachment. */
+function joinAttachments(first: FileAttachment[], second: FileAttachment[]): FileAttachment[] {
+  return [...first.filter(({ id }) => !second.some((attachment) => attachment.id === id)), ...second];
 }
 
 const saveKeyOf = (id: string) => `draft of ${id}`;
@@ -158,11 +224,6 @@ function stopSending(id: string, text: string): boolean {
 
 function saveWithDelay(id: string): void {
   saveSoon(saveKeyOf(id), () => save(id));
-}
-
-function saveAtOnce(id: string): void {
-  saveWithDelay(id);
-  void saveNow(saveKeyOf(id));
 }
 
 async function save(id: string): Promise<void> {

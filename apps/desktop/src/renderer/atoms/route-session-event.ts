@@ -4,7 +4,7 @@ import { reportAgentError } from '@/lib/crash-reports.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { getSessionTitle } from '@/lib/session-title.ts';
 import type { SessionEvent } from '../../shared/types.ts';
-import { dropDraft, forgetSentText } from './drafts.ts';
+import { forgetSentText, leaveDraft } from './drafts.ts';
 import { dropQuestions, queueQuestion } from './questions.ts';
 import { selectedIdsAtom, selection } from './selection.ts';
 import { confirmMessage, takeBackMessage } from './send-message.ts';
@@ -82,7 +82,7 @@ function reportLoading(id: string, loading: Promise<unknown>): void {
 }
 
 function forgetSession(id: string): void {
-  dropDraft(id);
+  leaveDraft(id);
   dropQuestions(id);
   dropUltrathink(id);
   if (store.get(selectedIdsAtom).has(id)) selection.removeFromSelection([id]);

@@ -33,6 +33,8 @@ export async function sendMessage(
   const hasToWait = attachments.length > 0 || storing.has(sessionId);
   const files = hasToWait ? await storeInTurn(sessionId, attachments) : undefined;
   if (files?.length === 0 && !text.trim()) return false;
+  const unstored = attachments.filter((attachment) => !files?.some(({ given }) => given === attachment));
+  if (unstored.length > 0) restoreDraft(sessionId, { text: '', attachments: unstored });
 
   const { ultrathinkEnabled } = store.get(sessionOptionsAtomFamily(sessionId));
   const found = findBadges(text, givenBadges);

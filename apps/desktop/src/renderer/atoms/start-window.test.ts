@@ -61,6 +61,9 @@ const createBridge = () => ({
   showNotification: answering(),
   switchWorkspace: answering(),
   setDraft: answering(),
+  getDraftAttachments: answering([]),
+  addDraftAttachment: answering(),
+  removeDraftAttachment: answering(),
   sessionCommand: answering(),
   deleteSession: answering(),
   respondToPermission: answering(true),
@@ -113,14 +116,18 @@ test.each([
   expect(store.get(sessionOptionsAtomFamily('x')).permissionMode).toBe(isTaken ? 'allow-all' : 'ask');
 });
 
-test('cascades include the sub-sessions, and deleting a session also removes its draft and requests', () => {
+test('cascades include the sub-sessions. A session that disappears loses its requests, and keeps its draft', () => {
   routeSessionEvent({ type: 'session_archived_cascade', sessionId: 'a', count: 2 });
   expect(ids().filter((id) => getSessionMeta(id)?.isArchived)).toEqual(['a', 'child']);
   setDraftText('child', 'unsent');
   routeSessionEvent(question('child', '1'));
   routeSessionEvent({ type: 'session_deleted_cascade', sessionId: 'a', count: 2 });
-  expect([ids(), getDraft('child'), store.get(pendingPermissionAtomFamily('child'))]).toEqual([['b'], '', undefined]);
-  expect(bridge.setDraft.mock.calls).toEqual([['child', '']]);
+  expect([ids(), getDraft('child'), store.get(pendingPermissionAtomFamily('child'))]).toEqual([
+    ['b'],
+    'unsent',
+    undefined,
+  ]);
+  expect(bridge.setDraft.mock.calls).toEqual([['child', 'unsent']]);
 });
 
 test('a permission request is queued once, and removed only by its own answer or end', async () => {

@@ -66,6 +66,9 @@ const answers: Answers = {
   getLogoUrl: (_serviceUrl, slug = '') => SOURCE_LOGOS[slug] ?? null,
 
   setDraft: () => {},
+  getDraftAttachments: () => [],
+  addDraftAttachment: () => {},
+  removeDraftAttachment: () => {},
   createSession: (workspaceId) => sampleSession(`mock-session-${Date.now()}`, { workspaceId }),
   sendMessage(sessionId, message) {
     log('Send message to session:', sessionId, message);

@@ -5,6 +5,7 @@ import { createLogger } from '@zorva-agent/shared/utils';
 import { endShells } from '../conversation/background-calls.ts';
 import { getFamily } from './families.ts';
 import { ensureMessagesLoaded, loadAddedSession } from '../conversation/loading.ts';
+import { drafts } from '../storage/drafts.ts';
 import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
 
@@ -66,5 +67,6 @@ async function endSession(registry: SessionRegistry, session: ManagedSession): P
 }
 
 function deleteFolder({ id, workspace }: ManagedSession): boolean {
+  drafts.forgetSession(id);
   return storage.deleteSession(workspace.rootPath, id);
 }

@@ -9,6 +9,7 @@ import {
   sessionPersistenceQueue,
 } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
+import { drafts } from './drafts.ts';
 import { withStreamedText } from '../session/answer-messages.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { messageToStored } from '../session/messages.ts';
@@ -41,10 +42,10 @@ export function isSaveWaiting({ id, workspace }: ManagedSession): boolean {
  * ends.
  */
 export function tellOfFailedSaves(registry: SessionRegistry): void {
-  sessionPersistenceQueue.onFailure = (sessionId, error) => {
-    const session = registry.get(sessionId);
-    session?.tell({ type: 'save_failed', error: reasonOf(error) });
-  };
+  const tell = (sessionId: string, error: unknown) =>
+    registry.get(sessionId)?.tell({ type: 'save_failed', error: reasonOf(error) });
+  sessionPersistenceQueue.onFailure = tell;
+  drafts.onFailure = tell;
 }
 
 /** Resolves when the session has been saved. After a failure it tries again. */

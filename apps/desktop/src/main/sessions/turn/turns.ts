@@ -1,6 +1,5 @@
 import type { Message, StoredAttachment } from '@zorva-agent/core';
 import { isRuntimeCommand, type SentAttachment } from '@zorva-agent/shared/agent';
-import { forgetSentDraft } from '@zorva-agent/shared/config';
 import { getInstanceId } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { interruptAnswer, keepStreamedText } from '../conversation/agent-events.ts';
@@ -10,6 +9,7 @@ import { watchBackground } from '../conversation/background-calls.ts';
 import { ensureMessagesLoaded } from '../conversation/loading.ts';
 import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
 import { createMessage } from '../session/messages.ts';
+import { drafts } from '../storage/drafts.ts';
 import { flushSession, persistSession, untilSaved } from '../storage/persistence.ts';
 import { getLastAnswer, isSessionBeingViewed, markSessionRead } from '../list/read-state.ts';
 import { RunningTurn, type MessageOptions, type OutgoingMessage } from '../session/running-turn.ts';
@@ -81,7 +81,7 @@ export class SessionTurns {
     session.messages.push(message);
     session.lastMessageRole = 'user';
     persistSession(session);
-    session.sentTextStored = storeSentText(session, text);
+    session.sentTextStored = storeSentText(session, sent);
     const { optimisticMessageId } = options;
     const status = mustWait ? 'queued' : 'accepted';
     session.tell({ type: 'user_message', message, status, optimisticMessageId });
@@ -190,11 +190,14 @@ function holdBack(session: ManagedSession, outgoing: OutgoingMessage): Message |
 }
 
 /** Saves a sent message at once, and only then deletes its draft, so that a crash cannot lose the text. */
-async function storeSentText(session: ManagedSession, text: string): Promise<void> {
+async function storeSentText(
+  session: ManagedSession,
+  { text, attachments = [] }: Pick<OutgoingMessage, 'text' | 'attachments'>,
+): Promise<void> {
   session.unstoredTexts.push(text);
   const forget = () => {
     session.unstoredTexts.splice(session.unstoredTexts.indexOf(text), 1);
-    forgetDraft(session, text);
+    forgetDraft(session, text, attachments);
   };
   try {
     await flushSession(session);
@@ -204,10 +207,14 @@ async function storeSentText(session: ManagedSession, text: string): Promise<voi
   }
 }
 
-/** Deletes the draft of a sent text. The page does this too, but its window may be closed before that. */
-function forgetDraft({ id }: ManagedSession, text: string): void {
+/** Deletes the draft of a sent message. The page does this too for the text, but its window may be closed before that. */
+function forgetDraft({ id }: ManagedSession, text: string, attachments: SentAttachment[]): void {
   try {
-    forgetSentDraft(id, text);
+    drafts.forgetSent(
+      id,
+      text,
+      attachments.flatMap((attachment) => attachment.id ?? []),
+    );
   } catch (error) {
     log.warn(`The draft of session ${id} stays, though it was sent:`, error);
   }

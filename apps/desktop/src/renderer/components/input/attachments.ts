@@ -3,7 +3,7 @@ import { atomFamily } from 'jotai-family';
 import { toast } from 'sonner';
 import { decodeText } from '@zorva-agent/core/utils';
 import { MAX_FILE_SIZE } from '@zorva-agent/shared/attachments/file-limit';
-import { draftAtomFamily, updateDraft } from '@/atoms/drafts.ts';
+import { addAttachment, draftAtomFamily } from '@/atoms/drafts.ts';
 import { store } from '@/atoms/store.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import type { FileAttachment } from '../../../shared/types.ts';
@@ -57,11 +57,7 @@ export function addLongText(draftId: string, text: string): void {
   const name = `pasted-text-${getNextPastedNumber('text', namesIn(draftId))}.txt`;
   const size = new Blob([text]).size;
   if (size > MAX_FILE_SIZE) refuse(name, `${LIMIT} を超えています。`);
-  else append(draftId, { type: 'text', path: name, name, mimeType: 'text/plain', text, size });
-}
-
-export function removeAttachment(draftId: string, index: number): void {
-  updateDraft(draftId, ({ attachments }) => ({ attachments: attachments.toSpliced(index, 1) }));
+  else addAttachment(draftId, { type: 'text', path: name, name, mimeType: 'text/plain', text, size });
 }
 
 async function add(draftId: string, files: readonly Incoming[]): Promise<void> {
@@ -74,7 +70,7 @@ async function add(draftId: string, files: readonly Incoming[]): Promise<void> {
     });
     if (typeof result === 'string') refuse(name, result);
     else if (result.size === 0) refuse(name, '空のファイルです。');
-    else append(draftId, result);
+    else addAttachment(draftId, result);
     store.set(beingRead, (count) => count - 1);
   }
 }
@@ -98,10 +94,6 @@ export function readBase64(file: File): Promise<string> {
     reader.addEventListener('error', () => reject(reader.error));
     reader.readAsDataURL(file);
   });
-}
-
-function append(draftId: string, attachment: FileAttachment): void {
-  updateDraft(draftId, ({ attachments }) => ({ attachments: [...attachments, attachment] }));
 }
 
 function refuse(name: string, reason: string): void {
