@@ -1,6 +1,7 @@
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { loadSession } from '@zorva-agent/shared/sessions';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { configDir } from './running-application.ts';
@@ -117,4 +118,78 @@ test('forms with a submit button keep their text after a restart, and a new work
   expect(await (await dashboardForm(page)).inputValue()).toBe('Half an agent');
   expect(await (await editPopover(page)).textContent()).toBe('Half an edit');
   expect(await page.evaluate(async () => (await window.appBridge.getWorkspaces())[0]?.name)).toBe('Renamed');
+});
+
+const attached = (page: Page) => page.getByRole('list', { name: '添付ファイル' }).getByRole('listitem');
+
+async function paste(page: Page, text: string, fileName?: string): Promise<void> {
+  await composer(page).evaluate(
+    (field, [text, fileName]) => {
+      const clipboardData = new DataTransfer();
+      if (fileName) clipboardData.items.add(new File([text], fileName, { type: 'text/plain' }));
+      else clipboardData.setData('text/plain', text);
+      field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    },
+    [text, fileName] as const,
+  );
+}
+
+test('attachments are still there after a kill, and leave no file behind when they are removed or sent', async () => {
+  const folder = join(configDir(sample.home), 'drafts', 'cart');
+  const files = () => (existsSync(folder) ? readdirSync(folder).length : 0);
+  const open = async () => {
+    await sample.restart();
+    const page = await started(await sample.application.onlyPage());
+    await showChat(page);
+    return page;
+  };
+  let page = await open();
+  await composer(page).fill('');
+  await paste(page, 'A long story\n'.repeat(2000));
+  await paste(page, 'one,two', 'table.csv');
+  await paste(page, 'three', 'notes.txt');
+  await expect.poll(files).toBe(3);
+  await sample.application.quit('SIGKILL');
+
+  page = await open();
+  await expect
+    .poll(() => attached(page).allInnerTexts())
+    .toEqual([
+      expect.stringContaining('pasted-text-1.txt'),
+      expect.stringContaining('table.csv'),
+      expect.stringContaining('notes.txt'),
+    ]);
+  await page.getByRole('button', { name: 'table.csv を外す' }).click({ force: true });
+  await expect.poll(files).toBe(2);
+  await composer(page).fill('!say Read');
+  await composer(page).press('Enter');
+  await expect.poll(() => existsSync(folder)).toBe(false);
+  const sent = loadSession(sample.workspace.rootPath, 'cart')?.messages.find(({ content }) => content === '!say Read');
+  expect(sent?.attachments?.map(({ name, size }) => [name, size])).toEqual([
+    ['pasted-text-1.txt', 26_000],
+    ['notes.txt', 5],
+  ]);
+  page = await open();
+  expect(await attached(page).count()).toBe(0);
+});
+
+test('if something cannot be saved, Ctrl+Q asks first', async () => {
+  const { application, home } = sample;
+  const page = await started(await application.onlyPage());
+  await showChat(page);
+  const obstacle = join(configDir(home), 'drafts');
+  rmSync(obstacle, { recursive: true, force: true });
+  writeFileSync(obstacle, 'No folder can be created here');
+  await paste(page, 'one', 'table.csv');
+  await attached(page).waitFor();
+  const answer = async (name: string) => {
+    await page.keyboard.press('Control+q');
+    await page.getByRole('alertdialog').getByRole('button', { name }).click();
+  };
+  await answer('終了しない');
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' });
+  const hasEnded = once(application.process, 'exit');
+  await answer('保存せずに終了');
+  expect(await hasEnded).toEqual([0, null]);
+  rmSync(obstacle);
 });
