@@ -96,7 +96,7 @@ export const SessionItem = memo(function SessionItem({
       </ListRowTitle>
       <span className="flex h-[18px] w-full items-center gap-1.5">
         {isWaiting ? (
-          <ListBadge className="bg-info/10 text-info-text">許可待ち</ListBadge>
+          <ListBadge className="bg-info-text text-background">許可待ち</ListBadge>
         ) : item.isProcessing ? (
           <Spinner className="text-[10px] text-foreground/70" />
         ) : (
