@@ -66,8 +66,25 @@ test('both windows show the same draft, and sending it removes it from both', as
   await devTools.send('Input.insertText', { text: '次' });
   await expectBoth('Not A long message次');
 
+  // An attachment can be removed in the other window, also after a reload.
+  await composer(first).evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    for (const name of ['a.txt', 'b.txt']) clipboardData.items.add(new File([name], name, { type: 'text/plain' }));
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  const attached = (page: Page) => page.getByRole('button', { name: /\.txt を外す/ });
+  const expectAttached = (count: number) =>
+    expect.poll(() => Promise.all([first, second].map((page) => attached(page).count()))).toEqual([count, count]);
+  await expectAttached(2);
+  await second.reload();
+  await started(second);
+  await expectAttached(2);
+  await attached(second).first().click({ force: true });
+  await expectAttached(1);
+
   await composer(second).press('Enter');
   await expectBoth('');
+  await expectAttached(0);
   await expect.poll(() => first.evaluate(() => window.appBridge.getDraft('cart'))).toBeFalsy();
 });
 

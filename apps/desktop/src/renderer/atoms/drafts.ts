@@ -91,10 +91,13 @@ export function setDraftText(id: string, text: string): void {
   updateDraft(id, () => ({ text }));
 }
 
+/** The time in the id of the last attachment. Stored attachments are sorted by their ids, so each id gets a later time. */
+let lastAttached = 0;
+
 /** Adds an attachment to a draft, and stores it. It stays stored until it is removed, or until its message is accepted. */
 export function addAttachment(id: string, file: FileAttachment): void {
-  // Begins with the time, because the stored attachments are sorted by their ids.
-  const attachment = { ...file, id: `${Date.now()}-${crypto.randomUUID()}` };
+  lastAttached = Math.max(Date.now(), lastAttached + 1);
+  const attachment = { ...file, id: `${lastAttached}-${crypto.randomUUID()}` };
   updateDraft(id, ({ attachments }) => ({ attachments: [...attachments, attachment] }));
   storeAttachments(id, [attachment]);
 }
@@ -128,7 +131,7 @@ export function forgetSentText(id: string, text: string): void {
     // Saves with a delay, because the accepted message may not be on the disk yet. A crash could otherwise lose both
     // the message and the draft.
     saveWithDelay(id);
-  } else if (!typedIn.has(id) && getDraft(id).trim() === text.trim()) {
+  } else if (text && !typedIn.has(id) && getDraft(id).trim() === text.trim()) {
     // Another window was sending this draft when this window loaded it. So the draft still contains the sent message,
     // which is removed here.
     store.set(draftAtomFamily(id), EMPTY_DRAFT);
@@ -174,8 +177,7 @@ export function leaveDraft(id: string): void {
 
 /** Frees the memory of a draft's attachments. They are loaded again when a composer shows the draft. */
 function releaseAttachments(id: string): void {
-  withAttachments.delete(id);
-  store.set(draftAtomFamily(id), (draft) => ({ ...draft, attachments: [] }));
+  if (withAttachments.delete(id)) store.set(draftAtomFamily(id), (draft) => ({ ...draft, attachments: [] }));
 }
 
 async function loadAttachments(id: string): Promise<void> {

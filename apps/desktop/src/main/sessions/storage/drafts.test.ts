@@ -45,7 +45,7 @@ test('attachments stay until they are removed or sent, and leave nothing behind'
   const adding = drafts.addAttachment('a', attachment('5'));
   drafts.removeAttachments('a', ['5']);
   await adding;
-  expect(await idsOf(drafts)).toEqual([]);
+  expect([await idsOf(drafts), readdirSync(folder)]).toEqual([[], []]);
 });
 
 test('what cannot be written is reported once, shown again, and written later', async () => {

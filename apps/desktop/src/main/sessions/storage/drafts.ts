@@ -11,6 +11,7 @@ const log = createLogger('session');
 
 const FOLDER = join(CONFIG_DIR, 'drafts');
 const RETRY_MS = 5000;
+const LATE_CHANGES_MS = 10_000;
 
 /**
  * The unsent messages of all sessions. All texts are in one file. Each attachment has a file of its own in the session's
@@ -25,7 +26,7 @@ export class Drafts {
   /** The attachments that are not on the disk yet, by the path of their file. */
   readonly #attachments = new Map<string, DraftAttachment>();
   readonly #failing = new Set<string>();
-  /** Deleted sessions. A window may still send a change of their drafts. */
+  /** Sessions that were deleted a moment ago. A window may still send a change of their drafts. */
   readonly #deleted = new Set<string>();
   #saving: Promise<boolean> = Promise.resolve(true);
   #retry: NodeJS.Timeout | undefined;
@@ -61,9 +62,8 @@ export class Drafts {
     for (const id of ids) {
       const file = fileOf(sessionId, id);
       this.#attachments.delete(file);
-      rmSync(file, { force: true });
+      removeFile(file);
     }
-    if (ids.length > 0) removeIfEmpty(folderOf(sessionId));
   }
 
   /** Removes what was sent with a message. The draft's text stays if the user has changed it since. */
@@ -76,9 +76,10 @@ export class Drafts {
   forgetSession(sessionId: string): void {
     if (this.getTexts()[sessionId]) void this.setText(sessionId, '');
     this.#deleted.add(sessionId);
-    const folder = folderOf(sessionId);
-    for (const file of this.#attachments.keys()) if (dirname(file) === folder) this.#attachments.delete(file);
+    setTimeout(() => this.#deleted.delete(sessionId), LATE_CHANGES_MS).unref();
     try {
+      const folder = folderOf(sessionId);
+      for (const file of this.#attachments.keys()) if (dirname(file) === folder) this.#attachments.delete(file);
       rmSync(folder, { recursive: true, force: true });
     } catch (error) {
       log.error(`The attachments of the deleted session ${sessionId} stay:`, error);
@@ -105,7 +106,7 @@ export class Drafts {
       try {
         await writeAttachment(file, attachment);
         // The attachment may have been removed during the write.
-        if (!this.#attachments.delete(file)) rmSync(file, { force: true });
+        if (!this.#attachments.delete(file)) removeFile(file);
       } catch (error) {
         if (this.#attachments.has(file)) failures.set(basename(dirname(file)), error);
       }
@@ -162,10 +163,12 @@ async function writeAttachment(file: string, attachment: DraftAttachment): Promi
   await atomicWriteFile(file, JSON.stringify(attachment));
 }
 
-function removeIfEmpty(folder: string): void {
+/** Removes a file, and its folder if that was the last file. */
+function removeFile(file: string): void {
+  rmSync(file, { force: true });
   try {
-    rmdirSync(folder);
+    rmdirSync(dirname(file));
   } catch {
-    // The folder has further attachments, or there is none.
+    // The folder contains further attachments, or does not exist.
   }
 }
