@@ -5,7 +5,7 @@ import { ensureLegacyConfigDir } from '../../directories/index.ts';
 import { atomicWriteFileSync, isDebugEnabled } from '../../utils/index.ts';
 import { DISALLOWED_TOOLS } from '../gate/index.ts';
 import { ensureClaudeConfig } from './claude-config.ts';
-import { safeGitEnvironment } from './git-environment.ts';
+import { commandEnvironment } from './command-environment.ts';
 
 // The Claude runtime is a script that bun runs in a process of its own. It starts in the user's project, which can come
 // from a stranger, so no file there may influence it before the permission hook runs.
@@ -35,7 +35,7 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
       CLAUDE_CODE_MAX_RETRIES: '2',
       ...process.env,
       ...envOverrides,
-      ...safeGitEnvironment(),
+      ...commandEnvironment(),
       // Turns off tool search, because the model would not see most tools until it searches for them.
       ENABLE_TOOL_SEARCH: 'false',
       // Turns off the runtime's own memory, which is separate for each folder. The model gets the user's preferences
