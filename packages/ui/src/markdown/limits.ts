@@ -10,7 +10,7 @@ const MAX_LINES = 4000;
 const MAX_TABLES = 100;
 const MAX_TABLE_CELLS = 10_000;
 const MAX_MARKS_IN_PARAGRAPH = 400;
-const MAX_PARSING_MS = 1500;
+export const MAX_PARSING_MS = 1500;
 /** The line under a table's header, such as "|---|---|". */
 const TABLE_RULE = /^(?=.*-)(?=.*\|)[-|:> \t]+$/gm;
 const DEEP_NESTING = /^(?:[ \t]*(?:>|[-*+][ \t]|\d{1,9}[.)][ \t]|\[\^[^\]\s]{1,999}\]:)){30}/m;
@@ -33,11 +33,10 @@ export function splitAtLimits(text: string): [formatted: string, plain: string] 
 }
 
 /**
- * Limits the parser while it reads one text. If a paragraph contains too many marks such as "*", the last ones become
- * plain text. If the parser takes too long, it throws an error.
+ * Limits the parser. If a paragraph contains too many marks such as "*", the last ones become plain text. After the
+ * deadline, the parser throws an error.
  */
-export function boundedSyntax(): Extension {
-  const deadline = performance.now() + MAX_PARSING_MS;
+export function boundedSyntax(deadline: number): Extension {
   const checkTime = () => {
     if (performance.now() > deadline) throw new Error('The text takes too long to parse');
   };

@@ -1,12 +1,14 @@
-import { memo, useMemo } from 'react';
+import { Fragment, memo, type ReactElement, useMemo } from 'react';
 import { cn } from '../lib/cn.ts';
 import type { RenderMode } from '../lib/render-mode.ts';
 import { useStableCallback } from '../lib/use-stable-callback.ts';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
 import { MARKDOWN_ELEMENTS } from './elements.tsx';
-import { splitAtLimits } from './limits.ts';
+import { type Drawn, NOTHING_DRAWN } from './drawing-limits.ts';
+import { MAX_PARSING_MS, splitAtLimits } from './limits.ts';
 import { MarkdownContext } from '../context/markdown.ts';
-import { renderMarkdown } from './render.ts';
+import { splitIntoPieces } from './pieces.ts';
+import { renderMarkdown, type RenderOptions } from './render.ts';
 
 export interface MarkdownProps {
   children: string;
@@ -41,7 +43,8 @@ export function Markdown({
     () => ({ mode, onUrlClick, onFileClick, leadingDiagram }),
     [mode, onUrlClick, onFileClick, leadingDiagram],
   );
-  const content = useMemo(() => format(text, allowsHtml, collapsible), [text, allowsHtml, collapsible]);
+  const format = useMemo(() => createFormatter(allowsHtml, collapsible), [allowsHtml, collapsible]);
+  const content = useMemo(() => format(text), [format, text]);
 
   return (
     <div data-mode={mode} className={cn('markdown', className)}>
@@ -56,18 +59,49 @@ export function Markdown({
 
 export const MemoizedMarkdown = memo(Markdown);
 
-function format(text: string, allowsHtml: boolean, hasSections: boolean) {
-  const [formatted, plain] = splitAtLimits(text);
-  try {
+interface Piece {
+  text: string;
+  /** Null if the piece could not be formatted. */
+  content: ReactElement | null;
+  /** What this piece and those before it have drawn. */
+  drawn: Drawn;
+}
+
+/**
+ * Returns a function that formats a growing text. Pieces that have not changed stay the same elements, so React skips
+ * them, and an answer costs as much at its end as at its start.
+ */
+function createFormatter(allowsHtml: boolean, hasSections: boolean): (text: string) => ReactElement {
+  let known: Piece[] = [];
+  return (text) => {
+    const deadline = performance.now() + MAX_PARSING_MS;
+    const [formatted, plain] = splitAtLimits(text);
+    const pieces: Piece[] = [];
+    for (const [index, piece] of (hasSections ? [formatted] : splitIntoPieces(formatted)).entries()) {
+      const before = known[index];
+      const isKnown = before?.content && before.text === piece && pieces.at(-1) === known[index - 1];
+      const drawn = { ...(pieces.at(-1)?.drawn ?? NOTHING_DRAWN) };
+      const options = { allowsHtml, hasSections, deadline, drawn };
+      pieces.push(isKnown ? before : { text: piece, content: formatPiece(piece, options), drawn });
+    }
+    known = pieces;
     return (
       <>
-        {renderMarkdown(formatted, MARKDOWN_ELEMENTS, { allowsHtml, hasSections })}
+        {pieces.map((piece, index) => (
+          <Fragment key={index}>{piece.content ?? <PlainText text={piece.text} />}</Fragment>
+        ))}
         {plain && <PlainText text={plain} />}
       </>
     );
+  };
+}
+
+function formatPiece(text: string, options: RenderOptions): ReactElement | null {
+  try {
+    return renderMarkdown(text, MARKDOWN_ELEMENTS, options);
   } catch (error) {
     console.warn('[Markdown] Render failed, falling back to plain text:', error);
-    return <PlainText text={text} />;
+    return null;
   }
 }
 

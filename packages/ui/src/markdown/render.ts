@@ -1,3 +1,4 @@
+import type { Root as HtmlRoot } from 'hast';
 import type { Root } from 'mdast';
 import type { Extension } from 'micromark-util-types';
 import type { ReactElement } from 'react';
@@ -7,7 +8,7 @@ import rehypeSanitize from 'rehype-sanitize';
 import remarkCjkFriendly from 'remark-cjk-friendly';
 import remarkGfm from 'remark-gfm';
 import type { PluggableList, Processor } from 'unified';
-import { refuseHugeTrees, simplifySurplus } from './drawing-limits.ts';
+import { type Drawn, refuseHugeTrees, simplifySurplus } from './drawing-limits.ts';
 import { boundedSyntax, refuseHugeReferences, refuseHugeTables } from './limits.ts';
 import {
   headingSectionsTransform,
@@ -25,18 +26,27 @@ import {
 const BARE_LINK_SYNTAX = ['protocolAutolink', 'wwwAutolink', 'emailAutolink'];
 const HTML_SYNTAX = ['htmlFlow', 'htmlText'];
 
+export interface RenderOptions {
+  allowsHtml: boolean;
+  hasSections: boolean;
+  /** The time, as in `performance.now()`, at which the parser gives up. */
+  deadline: number;
+  /** Counts what is drawn. */
+  drawn: Drawn;
+}
+
 /** Throws for a text that is nested too deeply or takes too long. */
 export function renderMarkdown(
   text: string,
   components: Components,
-  { allowsHtml, hasSections }: { allowsHtml: boolean; hasSections: boolean },
+  { allowsHtml, hasSections, deadline, drawn }: RenderOptions,
 ): ReactElement {
   const disabled: Extension = {
     disable: { null: allowsHtml ? BARE_LINK_SYNTAX : [...BARE_LINK_SYNTAX, ...HTML_SYNTAX] },
   };
   function ownSyntax(this: Processor) {
     const data: object & { micromarkExtensions?: Extension[] } = this.data();
-    (data.micromarkExtensions ??= []).push(disabled, boundedSyntax());
+    (data.micromarkExtensions ??= []).push(disabled, boundedSyntax(deadline));
     return (tree: Root) => {
       refuseHugeTables(tree);
       refuseHugeReferences(tree);
@@ -48,8 +58,8 @@ export function renderMarkdown(
   const rehypePlugins: PluggableList = [
     [rehypeSanitize, SANITIZER_SCHEMA],
     () => linkBareTargets,
-    () => refuseHugeTrees,
-    () => simplifySurplus,
+    () => (tree: HtmlRoot) => refuseHugeTrees(tree, drawn),
+    () => (tree: HtmlRoot) => simplifySurplus(tree, drawn),
   ];
   if (allowsHtml && text.includes('<')) rehypePlugins.unshift(rehypeRaw);
   if (hasSections) rehypePlugins.push(() => headingSectionsTransform);
