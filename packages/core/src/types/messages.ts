@@ -31,6 +31,7 @@ export interface Message extends MessageContent {
 export interface StoredMessage extends MessageContent {
   type: MessageRole;
   timestamp?: number;
+  statusType?: 'compaction_complete';
 }
 
 interface MessageContent {

@@ -80,11 +80,12 @@ describe('grouping', () => {
     expect(turn.activities.at(-1)).toMatchObject({ status: 'error', error: 'Interrupted' });
   });
 
-  test('the end of a compaction completes its row; without a row it becomes a notice', () => {
+  test('the end of a compaction is a row of the turn that goes on; without a turn it becomes a notice', () => {
     const end: Draft = { role: 'info', statusType: 'compaction_complete', content: 'Done' };
-    expect(group({ role: 'status', statusType: 'compacting' }, end, end)).toMatchObject([
-      { activities: [{ status: 'completed', content: 'Done' }] },
-      { type: 'system', message: { content: 'Done' } },
+    const row = { type: 'status', status: 'completed', content: 'Done' };
+    expect(group({ role: 'status', statusType: 'compacting' }, end)).toMatchObject([{ activities: [row] }]);
+    expect(group(todos('in_progress'), running('Bash'), end)).toMatchObject([
+      { isComplete: false, activities: [{}, { status: 'running' }, row], todos: [{ status: 'in_progress' }] },
     ]);
     expect(group({ role: 'user' }, end)).toMatchObject([{ type: 'user' }, { type: 'system' }]);
   });

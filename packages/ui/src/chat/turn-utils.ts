@@ -47,11 +47,8 @@ export function groupMessagesByTurn(messages: readonly Message[], isWorking = tr
 
   for (const message of messages.toSorted((a, b) => a.timestamp - b.timestamp)) {
     const { role, timestamp } = message;
-    const compacting =
-      message.statusType === 'compaction_complete' &&
-      open?.activities.find(({ statusType, status }) => statusType === 'compacting' && status === 'running');
-    if (compacting) {
-      Object.assign(compacting, { status: 'completed', content: message.content });
+    if (open && message.statusType === 'compaction_complete') {
+      completeCompaction(open, message);
     } else if (role === 'assistant' || role === 'tool' || role === 'plan' || role === 'status') {
       open ??= openTurn(message);
       addMessage(open, message);
@@ -132,6 +129,13 @@ function addMessage(turn: AssistantTurn, message: Message): void {
     turn.isStreaming = isStreaming;
     turn.isComplete = !isStreaming;
   }
+}
+
+/** Shows the end of a compaction as a row of the turn, because the agent continues its work. */
+function completeCompaction({ activities }: AssistantTurn, { id, content, timestamp }: Message): void {
+  const row = activities.find(({ statusType, status }) => statusType === 'compacting' && status === 'running');
+  if (row) Object.assign(row, { status: 'completed', content });
+  else activities.push({ id, type: 'status', status: 'completed', content, timestamp, depth: 0 });
 }
 
 function closeTurn(turn: AssistantTurn): AssistantTurn {

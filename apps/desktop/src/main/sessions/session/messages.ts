@@ -32,7 +32,16 @@ export function isSaved({ role, isIntermediate }: Message): boolean {
 
 export function messageToStored(message: Message): StoredMessage {
   const { id, role, content, timestamp, statusType, infoLevel, isStreaming, isPending, ...rest } = message;
-  return { id, type: role, content, timestamp, ...rest, ...(isStreaming && { isPartial: true }) };
+  return {
+    id,
+    type: role,
+    content,
+    timestamp,
+    ...rest,
+    ...(isStreaming && { isPartial: true }),
+    // Without this mark, the notice would end the turn after a restart.
+    ...(statusType === 'compaction_complete' && { statusType }),
+  };
 }
 
 const readMessages = new WeakSet<Message>();
