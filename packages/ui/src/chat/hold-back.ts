@@ -20,10 +20,13 @@ const SHAPES = [
   ['code_block', config.MIN_WORDS_CODE, /```/],
   ['header', config.MIN_WORDS_HEADER, /^#{1,4}\s/m],
   ['list', config.MIN_WORDS_LIST, /^[ \t]*([-*•]|\d+\.)\s/m],
-  ['question', config.MIN_WORDS_QUESTION, /\?\s*$/],
-  ['threshold_met', config.MIN_WORDS_STANDARD, /[.!?:]\s*$|\n\s*\n|\n\s*#{1,4}\s/],
+  ['question', config.MIN_WORDS_QUESTION, /[?？]\s*$/],
+  ['threshold_met', config.MIN_WORDS_STANDARD, /[.!?:。！？：]\s*$|\n\s*\n|\n\s*#{1,4}\s/],
   ['high_word_count', config.HIGH_WORD_COUNT, /^/],
 ] as const;
+
+/** A word, or two characters of a Japanese or Chinese text, because such a text has no spaces. */
+const WORD = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]{1,2}|[^\s\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]+/gu;
 
 export interface BufferDecision {
   shouldShow: boolean;
@@ -37,7 +40,7 @@ export function shouldShowStreamingContent(
   isStreaming: boolean,
   streamStartTime?: number,
 ): BufferDecision {
-  const wordCount = text.match(/\S+/g)?.length ?? 0;
+  const wordCount = text.match(WORD)?.length ?? 0;
   if (!isStreaming) return { shouldShow: true, reason: 'complete', wordCount };
   const age = streamStartTime === undefined ? 0 : Date.now() - streamStartTime;
   if (age < config.MIN_BUFFER_MS) return { shouldShow: false, reason: 'min_time', wordCount };

@@ -1,5 +1,5 @@
 import { Check, ChevronDown, FileText } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { cn } from '../lib/cn.ts';
 import { Markdown } from '../markdown/markdown.tsx';
 import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
@@ -29,6 +29,8 @@ export interface ResponseCardProps {
   showAcceptPlan?: boolean;
   /** Hides the footer. */
   compactMode?: boolean;
+  /** If false, a streaming card has no spinner. */
+  showsProgress?: boolean;
   className?: string;
 }
 
@@ -44,13 +46,14 @@ export function ResponseCard(props: ResponseCardProps) {
     onOpenFile,
     onOpenUrl,
     compactMode,
+    showsProgress = true,
     className,
   } = props;
   const [isFullscreen, setFullscreen] = useState(false);
-  const isHeldBack = useMemo(
-    () => isResponseBuffering({ text, isStreaming, streamStartTime }),
-    [text, isStreaming, streamStartTime],
-  );
+  // A text that was shown once is not hidden again.
+  const [isShown, setShown] = useState(false);
+  const isHeldBack = !isShown && isResponseBuffering({ text, isStreaming, streamStartTime });
+  if (!isShown && !isHeldBack) setShown(true);
   const isArriving = isStreaming && variant !== 'plan';
   const shownText = useThrottled(text, isArriving);
   if (isHeldBack) return null;
@@ -71,7 +74,7 @@ export function ResponseCard(props: ResponseCardProps) {
       <div className="overflow-hidden rounded-[inherit]">
         {variant === 'plan' && <PlanStrip />}
         <div
-          ref={isArriving ? followEnd : undefined}
+          ref={isArriving ? followReader : undefined}
           className="response-body max-h-[540px] overflow-y-auto px-5 py-4 text-sm select-text"
         >
           <Markdown onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
@@ -81,7 +84,7 @@ export function ResponseCard(props: ResponseCardProps) {
         {!compactMode &&
           (isArriving ? (
             <div className={cn(FOOTER, 'gap-x-2 px-5')}>
-              <Spinner className="text-[10px]" />
+              {showsProgress && <Spinner className="text-[10px]" />}
               Streaming...
             </div>
           ) : (
@@ -169,11 +172,15 @@ export function AcceptPlanDropdown({
   );
 }
 
-/** Keeps the box scrolled to the end while the one element in it grows. */
-function followEnd(box: HTMLElement | null) {
+/**
+ * Leaves the start of a growing text in view, so that it can be read. When the reader has scrolled to the end, the box
+ * follows it.
+ */
+function followReader(box: HTMLElement | null) {
   if (!(box?.firstElementChild instanceof HTMLElement)) return undefined;
   const follower = new ScrollFollower(box, box.firstElementChild);
   follower.start();
+  follower.release();
   return () => follower.dispose();
 }
 

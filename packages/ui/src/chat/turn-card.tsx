@@ -1,5 +1,5 @@
 import { Ellipsis, FileDiff, ListTree } from 'lucide-react';
-import { memo, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, type ReactNode, useEffect, useRef, useState } from 'react';
 import { cn } from '../lib/cn.ts';
 import { toggled } from '../lib/sets.ts';
 import { useStableCallback } from '../lib/use-stable-callback.ts';
@@ -15,11 +15,11 @@ import {
 } from '../ui/styled-dropdown.tsx';
 import { ActivityList } from './activity-list.tsx';
 import { type DisplayMode, RowChip, ThinkingRow } from './activity-row.tsx';
-import { isResponseBuffering } from './hold-back.ts';
 import { ResponseCard } from './response-card.tsx';
 import { TodoListView } from './todo-list.tsx';
 import { getTurnPhase, getTurnPreviewTitle, hasNothingToShow, shouldShowThinkingIndicator } from './turn-status.ts';
 import type { ActivityItem, AssistantTurn } from './turn-utils.ts';
+import { useShownResponse } from './use-shown-response.ts';
 
 export interface TurnCardProps extends Omit<AssistantTurn, 'type' | 'timestamp'> {
   sessionId?: string;
@@ -50,6 +50,8 @@ export interface TurnCardProps extends Omit<AssistantTurn, 'type' | 'timestamp'>
   displayMode?: DisplayMode;
   animateResponse?: boolean;
   compactMode?: boolean;
+  /** If false, the card does not show that the agent is busy, because the host shows it. */
+  showsProgress?: boolean;
 }
 
 /** The list scrolls to its end after this time, when its opening animation is over. */
@@ -93,19 +95,22 @@ function TurnParts(props: TurnCardProps) {
     onOpenFile,
     onOpenUrl,
     compactMode,
+    showsProgress = true,
   } = props;
-  const isHeldBack = useMemo(() => isResponseBuffering(response), [response]);
+  const shown = useShownResponse(props);
   if (hasNothingToShow(props)) return null;
 
   const rows = activities.filter(({ type }) => type !== 'plan');
   const plans = activities.filter(({ type }) => type === 'plan');
-  const isThinking = !animateResponse && shouldShowThinkingIndicator(getTurnPhase(props), isHeldBack);
+  const isHeldBack = response !== undefined && response !== shown?.response;
+  const isThinking = showsProgress && !animateResponse && shouldShowThinkingIndicator(getTurnPhase(props), isHeldBack);
   const thinking = isThinking ? (isHeldBack ? 'Preparing response...' : 'Thinking...') : undefined;
   const cardOf = (text: string) => ({
     text,
     onOpenFile,
     onOpenUrl,
     compactMode,
+    showsProgress,
     onPopOut: onPopOut && (() => onPopOut(text)),
     onAccept: props.onAcceptPlan,
     onAcceptWithCompact: props.onAcceptPlanWithCompact,
@@ -126,16 +131,21 @@ function TurnParts(props: TurnCardProps) {
           isLastResponse={isLastResponse && plan === plans.at(-1)}
         />
       ))}
-      {response && !isHeldBack && (
-        <ResponseCard
-          {...cardOf(response.text)}
-          className={cn(animateResponse && 'conversation-rise-in')}
-          variant={response.isPlan ? 'plan' : 'response'}
-          isStreaming={response.isStreaming}
-          streamStartTime={response.streamStartTime}
-          isLastResponse={isLastResponse}
-        />
-      )}
+      <Collapse isOpen={shown !== undefined} contentId={shown?.id}>
+        {shown && (
+          // The padding makes room for the button on the card's edge and for its shadow, which would be cut off.
+          <div className="-mt-3 -mb-1 pt-3 pb-1">
+            <ResponseCard
+              {...cardOf(shown.response.text)}
+              className={cn(animateResponse && 'conversation-rise-in')}
+              variant={shown.response.isPlan ? 'plan' : 'response'}
+              isStreaming={shown.response.isStreaming}
+              streamStartTime={shown.response.streamStartTime}
+              isLastResponse={isLastResponse}
+            />
+          </div>
+        )}
+      </Collapse>
     </div>
   );
 }

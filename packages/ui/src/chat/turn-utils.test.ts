@@ -4,7 +4,7 @@ import { groupActivitiesByTask } from './activity-groups.ts';
 import { shouldShowStreamingContent } from './hold-back.ts';
 import { formatTurnAsMarkdown } from './turn-report.ts';
 import { getTurnPreviewTitle, hasNothingToShow } from './turn-status.ts';
-import { type AssistantTurn, groupMessagesByTurn } from './turn-utils.ts';
+import { type AssistantTurn, groupMessagesByTurn, showArrivingText } from './turn-utils.ts';
 
 type Draft = Partial<Message> & Pick<Message, 'role'>;
 
@@ -63,6 +63,18 @@ describe('grouping', () => {
       response: undefined,
       activities: [{ status: 'running' }],
     });
+  });
+
+  test('the chat shows text that still arrives as the response, but not reasoning or a sub-agent’s text', () => {
+    const arriving = { isPending: true, isStreaming: true };
+    const shown = (...drafts: Draft[]) => showArrivingText(turnOf(...drafts));
+    const response = { text: 'Hel', isStreaming: true, streamStartTime: 1 };
+    expect(shown(done('Read'), { ...answer('Hel'), ...arriving })).toMatchObject({ response, activities: [{}] });
+    // Between a stop and the end of the agent, the text stays.
+    expect(shown({ ...answer('Hel'), ...arriving }, stopped)).toMatchObject({ response: { isStreaming: false } });
+    for (const draft of [comment('Hm'), { ...answer('Hel'), parentToolUseId: 'task' }]) {
+      expect(shown({ ...draft, ...arriving })).toMatchObject({ response: undefined, activities: [{}] });
+    }
   });
 
   test('the last commentary stands in for a missing answer, unless the turn was stopped', () => {
@@ -134,6 +146,11 @@ test('a fence in a result cannot end the fence around it', () => {
 });
 
 afterEach(() => vi.useRealTimers());
+
+test('the words of a Japanese text count, though no spaces separate them', () => {
+  const decide = (text: string) => shouldShowStreamingContent(text, true, Date.now() - 3000).shouldShow;
+  expect(['はい、わかりま', '原因は丸めの誤差でした。'].map(decide)).toEqual([false, true]);
+});
 
 test.each([
   [300, 100, '', 'min_time'],

@@ -74,6 +74,22 @@ function noticeOfCut({ id, timestamp }: Message): SystemTurn {
   return { type: 'system', message, timestamp };
 }
 
+/** Moves the text that is still arriving to the turn's response, so that it can be read before it is complete. */
+export function showArrivingText(turn: AssistantTurn): AssistantTurn {
+  const text = turn.activities.findLast(
+    ({ type, status, parentId, isReasoning }) =>
+      // After a stop, the row has the status "error" until the agent has ended.
+      type === 'intermediate' && status !== 'completed' && !parentId && !isReasoning,
+  );
+  if (!text || turn.response) return turn;
+  const isStreaming = text.status === 'running';
+  return {
+    ...turn,
+    activities: turn.activities.filter((activity) => activity !== text),
+    response: { text: text.content ?? '', isStreaming, streamStartTime: text.timestamp },
+  };
+}
+
 export function computeActivityDepths(activities: ActivityItem[]): void {
   const parentIds = new Map(activities.map(({ toolUseId, parentId }) => [toolUseId, parentId]));
   for (const activity of activities) {
@@ -116,12 +132,13 @@ function addMessage(turn: AssistantTurn, message: Message): void {
     turn.isComplete = true;
   } else if (message.isIntermediate || isPending) {
     // While a text is still arriving, it counts as commentary, because the agent may continue with a tool call after
-    // it.
+    // it. `showArrivingText` moves it to the response.
     turn.activities.push({
       ...row,
       type: 'intermediate',
       status: isPending ? 'running' : 'completed',
       parentId: message.parentToolUseId,
+      ...(message.isIntermediate && isPending && { isReasoning: true }),
     });
     turn.isStreaming = Boolean(isPending) || (isStreaming && turn.isStreaming);
   } else {

@@ -25,6 +25,8 @@ export interface ActivityItem {
   /** For an activity of a sub-agent, the `toolUseId` of the call that started the sub-agent. */
   parentId?: string;
   statusType?: string;
+  /** True for the model's reasoning while it arrives. */
+  isReasoning?: boolean;
   taskId?: string;
   shellId?: string;
   elapsedSeconds?: number;

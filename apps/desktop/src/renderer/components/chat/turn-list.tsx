@@ -10,7 +10,7 @@ import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 import { ProcessingIndicator } from './processing-indicator.tsx';
 import { useTurnCardExpansion } from './turn-card-expansion.ts';
 import { type TurnHost, TurnView } from './turn-view.tsx';
-import { createTurnGrouper, getTurnKey } from './turns.ts';
+import { createTurnGrouper } from './turns.ts';
 import { type ChatSearch, useChatSearch } from './use-chat-search.ts';
 import { useTurnWindow } from './use-turn-window.ts';
 import './chat.css';
@@ -90,24 +90,28 @@ export const TurnList = memo(function TurnList({ sessionId, compactMode, onShowO
               ↑ Scroll up for earlier messages ({firstDrawn} more)
             </button>
           )}
-          {turns.slice(firstDrawn).map((turn, index) => {
-            const key = getTurnKey(turn);
-            return (
-              <TurnView
-                key={key}
-                turn={turn}
-                host={host}
-                isLatest={firstDrawn + index > lastUserIndex}
-                isExpanded={turn.type === 'assistant' && expandedTurns.has(turn.turnId)}
-                match={
-                  key === search.currentTurnKey ? 'current' : search.matchingTurnKeys.has(key) ? 'other' : undefined
-                }
-              />
-            );
-          })}
-          {session?.isProcessing && (
-            <ProcessingIndicator startTime={lastUserTurn?.timestamp} statusMessage={session.currentStatus?.message} />
-          )}
+          {turns.slice(firstDrawn).map((turn, index) => (
+            <TurnView
+              key={turn.turnKey}
+              turn={turn}
+              host={host}
+              isLatest={firstDrawn + index > lastUserIndex}
+              isExpanded={turn.type === 'assistant' && expandedTurns.has(turn.turnId)}
+              match={
+                turn.turnKey === search.currentTurnKey
+                  ? 'current'
+                  : search.matchingTurnKeys.has(turn.turnKey)
+                    ? 'other'
+                    : undefined
+              }
+            />
+          ))}
+          {/* The line keeps its place, so that the text does not move when the agent starts or ends. */}
+          <div className="h-7">
+            {session?.isProcessing && (
+              <ProcessingIndicator startTime={lastUserTurn?.timestamp} statusMessage={session.currentStatus?.message} />
+            )}
+          </div>
         </div>
       </ScrollArea>
       {compactMode && turns.length === 0 && (

@@ -1,5 +1,5 @@
 import { TurnCard } from '@zorva-agent/ui/chat/turn-card.tsx';
-import type { AssistantTurn, Turn } from '@zorva-agent/ui/chat/turn-utils.ts';
+import { type AssistantTurn, showArrivingText } from '@zorva-agent/ui/chat/turn-utils.ts';
 import { UserMessageBubble } from '@zorva-agent/ui/chat/user-message-bubble.tsx';
 import { usePlatform } from '@zorva-agent/ui/context/platform.tsx';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
@@ -16,7 +16,7 @@ import { getSession } from '@/atoms/sessions.ts';
 import { raiseWindowEvent } from '@/lib/window-events.ts';
 import { AuthRequestCard } from './auth-request-card.tsx';
 import { MessageBubble } from './message-bubble.tsx';
-import { getTurnKey } from './turns.ts';
+import type { ChatTurn } from './turns.ts';
 
 /** Properties that are the same for all turns of a list. */
 export interface TurnHost {
@@ -32,7 +32,7 @@ export interface TurnHost {
 }
 
 interface TurnViewProps {
-  turn: Turn;
+  turn: ChatTurn;
   host: TurnHost;
   /** True if no user message follows this turn. */
   isLatest: boolean;
@@ -45,7 +45,7 @@ export const TurnView = memo(function TurnView({ match, ...props }: TurnViewProp
   const { turn } = props;
   return (
     <div
-      data-turn={getTurnKey(turn)}
+      data-turn={turn.turnKey}
       className={cn(
         'rounded-lg ring-offset-background transition-shadow duration-200 empty:hidden',
         turn.type === 'user' ? 'mt-[16px] mb-[4px] first:mt-0' : turn.type !== 'system' && 'mt-[4px]',
@@ -97,7 +97,8 @@ function AgentTurn({ turn, host, isLatest, isExpanded }: TurnViewProps & { turn:
   const { turnId, activities } = turn;
   return (
     <TurnCard
-      {...turn}
+      {...showArrivingText(turn)}
+      showsProgress={false}
       sessionFolderPath={sessionFolderPath}
       compactMode={compactMode}
       isExpanded={isExpanded}

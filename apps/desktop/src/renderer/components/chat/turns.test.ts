@@ -30,8 +30,18 @@ test('after any change of the messages, the turns are the same as those of a new
       messages = [...messages, message(time, roles[below(roles.length)] ?? 'user', more)];
     }
     const isWorking = below(2) === 0;
-    expect(group(messages, isWorking)).toEqual(groupMessagesByTurn(messages, isWorking));
+    const turns = group(messages, isWorking);
+    expect(turns).toMatchObject(groupMessagesByTurn(messages, isWorking));
+    expect(new Set(turns.map(({ turnKey }) => turnKey)).size).toBe(turns.length);
   }
+});
+
+test('a turn keeps its key when its first message changes or disappears', () => {
+  const group = createTurnGrouper();
+  const keyWith = (...messages: Message[]) => group([message(1, 'user'), ...messages]).at(-1)?.turnKey;
+  const streaming = message(3, 'assistant', { isPending: true, isStreaming: true });
+  const key = keyWith(message(2, 'status'), streaming);
+  expect([keyWith(streaming), keyWith({ ...streaming, timestamp: 4, isPending: false })]).toEqual([key, key]);
 });
 
 test('a turn without an answer is over once the agent no longer works', () => {

@@ -1,7 +1,6 @@
-import type { Turn } from '@zorva-agent/ui/chat/turn-utils.ts';
 import { type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { countOccurrences, findRanges, searchPattern } from './find-text.ts';
-import { getTurnKey } from './turns.ts';
+import type { ChatTurn } from './turns.ts';
 
 /** If the current match is closer than this to an edge of the view, the view scrolls. */
 const COMFORT_PX = 128;
@@ -34,7 +33,7 @@ export interface ChatSearch {
 
 interface Options {
   query: string;
-  turns: Turn[];
+  turns: ChatTurn[];
   /** The element that contains the drawn turns. Each turn has its key in `data-turn`. */
   listRef: RefObject<HTMLElement | null>;
   /** Called before the view moves to a turn, so that the turn can be drawn. */
@@ -90,14 +89,13 @@ export function useChatSearch({ query, turns, listRef, onReveal }: Options): Cha
   };
 }
 
-function findInTurns(turns: Turn[], pattern: RegExp): Match[] {
+function findInTurns(turns: ChatTurn[], pattern: RegExp): Match[] {
   return turns.flatMap((turn, turnIndex) => {
     if (turn.type === 'auth-request') return [];
     const text =
       turn.type === 'assistant' ? (turn.response?.text ?? '') : (turn.message.notice ?? turn.message.content);
-    const turnKey = getTurnKey(turn);
     const length = countOccurrences(text, pattern);
-    return Array.from({ length }, (_, indexInTurn) => ({ turnKey, turnIndex, indexInTurn }));
+    return Array.from({ length }, (_, indexInTurn) => ({ turnKey: turn.turnKey, turnIndex, indexInTurn }));
   });
 }
 
