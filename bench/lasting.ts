@@ -9,7 +9,7 @@ import { atEnd } from './endings.ts';
 import type { Figure } from './figures.ts';
 import { readHoldings } from './holdings.ts';
 import { Inspector } from './inspector.ts';
-import { processorTimeOf, processTree } from './processes.ts';
+import { processorLoad } from './processes.ts';
 
 const SESSIONS = Array.from({ length: 20 }, (_, number) => `work-${number}`);
 const ROUNDS = 10;
@@ -58,9 +58,9 @@ export async function measureLasting(): Promise<Figure[]> {
 
   await composer(page).blur();
   await sleep(CALMING_MS);
-  const idle = await idleLoad(pid);
+  const idle = await processorLoad(pid, IDLE_MS);
   await composer(page).focus();
-  const blinking = await idleLoad(pid);
+  const blinking = await processorLoad(pid, IDLE_MS);
   const idleBasis = `of one core, all processes, over ${IDLE_MS / 1000} s`;
 
   return [
@@ -155,11 +155,4 @@ async function visit(page: Page, sessionId: string): Promise<void> {
   const detail = JSON.stringify({ route: `allSessions/session/${sessionId}` });
   await page.evaluate(`dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail: ${detail} }))`);
   await untilShown(page, sessionId);
-}
-
-/** Returns the processor load in percent of one core. */
-async function idleLoad(pid: number): Promise<number> {
-  const before = processorTimeOf(processTree(pid));
-  await sleep(IDLE_MS);
-  return (100 * (processorTimeOf(processTree(pid)) - before)) / IDLE_MS;
 }

@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 // Reads facts about running processes from Linux.
 
@@ -30,6 +31,13 @@ export function processorTimeOf(pids: number[]): number {
     return stat.slice(stat.lastIndexOf(')')).split(' ').slice(12, 14);
   });
   return 10 * sum(ticks.map(Number));
+}
+
+/** Measures the load of a process and its descendants for this time. Returns it in percent of one core. */
+export async function processorLoad(pid: number, ms: number): Promise<number> {
+  const before = processorTimeOf(processTree(pid));
+  await sleep(ms);
+  return (100 * (processorTimeOf(processTree(pid)) - before)) / ms;
 }
 
 export const openFilesOf = (pid: number) => readdirSync(`/proc/${pid}/fd`).length;

@@ -16,6 +16,7 @@ import { measureSessions } from '../bench/sessions.ts';
 import { measureLongStart, measureStart } from '../bench/start.ts';
 import { measureKeptRuntimes, measureTurns } from '../bench/turns.ts';
 import { measureWindowState } from '../bench/window-state.ts';
+import { measureWorking } from '../bench/working.ts';
 import { prepareApplication } from './prepare.ts';
 
 // `npm run bench -- [word]` runs all benchmarks, or only those whose name contains the word.
@@ -33,6 +34,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   composer: measureComposer,
   conversation: measureConversation,
   'window-state': measureWindowState,
+  working: measureWorking,
   frame: measureFrame,
   playground: measurePlayground,
   diagrams: measureDiagrams,
