@@ -26,6 +26,12 @@ const BOLD = 2;
 
 const cache = new Map<string, Lines>();
 
+interface Highlighted {
+  key: string;
+  code: string;
+  lines?: Lines;
+}
+
 export function resolveLanguage(language: string): string {
   const name = language.toLowerCase();
   return CODE_LANGUAGE_ALIASES.get(name) ?? name;
@@ -64,7 +70,7 @@ function useHighlighting(code: string, language: string): Lines | undefined {
   const isDark = useIsDark();
   const theme = useShikiTheme() ?? (isDark ? 'github-dark' : 'github-light');
   const key = language === 'text' || code.length > MAX_HIGHLIGHTED_LENGTH ? '' : `${theme}:${language}:${code}`;
-  const [own, setOwn] = useState<{ key: string; lines?: Lines }>();
+  const [own, setOwn] = useState<Highlighted>();
 
   useEffect(() => {
     if (!key) return undefined;
@@ -73,13 +79,20 @@ function useHighlighting(code: string, language: string): Lines | undefined {
       const lines =
         cache.get(key) ?? (await (await import('./highlighter.ts')).highlight(code, language, theme, wanted.signal));
       if (lines) remember(key, lines);
-      if (!wanted.signal.aborted) setOwn({ key, lines });
+      if (!wanted.signal.aborted) setOwn({ key, code, lines });
     };
     run().catch((error: unknown) => console.warn(`Shiki highlighting failed for language "${language}":`, error));
     return () => wanted.abort();
   }, [key, code, language, theme]);
 
-  return own?.key === key ? own.lines : cache.get(key);
+  return own?.key === key ? own.lines : (cache.get(key) ?? (own && continueLines(own, code)));
+}
+
+/** Keeps the colours of code that is still being written, until the new colours are there. */
+function continueLines({ code: before, lines }: Highlighted, code: string): Lines | undefined {
+  if (!lines || !code.startsWith(before)) return undefined;
+  const added = code.slice(before.lastIndexOf('\n') + 1).split('\n');
+  return [...lines.slice(0, -1), ...added.map((content) => [{ content }])];
 }
 
 function remember(key: string, lines: Lines): void {
