@@ -127,6 +127,23 @@ test('the view follows a working agent until the user scrolls away, and then sta
   await isAtEnd();
 });
 
+test('an answer can be read from its start while it arrives, and then neither its text nor its card changes', async () => {
+  const paragraph = (number: number) => `第${number}段落。${'合計は一度だけ丸めます。'.repeat(12)}`;
+  const text = Array.from({ length: 60 }, (_, number) => paragraph(number + 1)).join('\n\n');
+  const comment = { text: paragraph(0), tool: { name: 'Bash', input: { command: 'sleep 1' } } };
+  sample.provider.use({ when: 'Tell me', reply: [comment, { text, pieces: 80, delayMs: 100 }] });
+  await openSession(page, 'long');
+  await send(page, 'Tell me');
+  const read = page.locator('article', { hasText: '第1段落' }).getByText('第1段落');
+  const card = await page.locator('article', { has: page.getByText('第20段落') }).elementHandle();
+  const place = await placeAtRest(read);
+  expect(await page.locator('[data-conversation]').getByRole('status').count()).toBe(1);
+  await page.locator('[data-processing]').waitFor({ state: 'detached' });
+  expect(await placeAtRest(read)).toBe(place);
+  expect(place).toBeGreaterThan(0);
+  expect(await card?.evaluate((element) => element.isConnected && element.textContent)).toContain('第60段落');
+});
+
 test('the scroll position is kept when content shrinks and grows within a frame, and at the end also when zooming', async () => {
   await openSession(page, 'long');
   await started(page);

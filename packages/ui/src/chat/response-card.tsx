@@ -75,7 +75,7 @@ export function ResponseCard(props: ResponseCardProps) {
         {variant === 'plan' && <PlanStrip />}
         <div
           ref={isArriving ? followReader : undefined}
-          className="response-body max-h-[540px] overflow-y-auto px-5 py-4 text-sm select-text"
+          className="response-body overflow-y-auto px-5 py-4 text-sm select-text"
         >
           <Markdown onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
             {shownText}

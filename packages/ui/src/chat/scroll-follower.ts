@@ -29,6 +29,9 @@ export class ScrollFollower {
   readonly #floor = document.createElement('div');
   readonly #listeners = new AbortController();
   readonly #sizes = new ResizeObserver((entries) => this.#resized(entries));
+  readonly #cards: HTMLCollectionOf<HTMLElement>;
+  /** The last card, and its distance from the top of the content. */
+  #read: { card?: HTMLElement; top: number } = { top: 0 };
   #isFollowing = true;
   #lastPlace = 0;
   #settledAt = 0;
@@ -38,6 +41,7 @@ export class ScrollFollower {
   constructor(viewport: HTMLElement, content: HTMLElement, onNearTop?: () => void) {
     this.#viewport = viewport;
     this.#content = content;
+    this.#cards = content.getElementsByTagName('article');
     this.#onNearTop = onNearTop;
   }
 
@@ -111,10 +115,24 @@ export class ScrollFollower {
     // now, the browser then scrolls the view up to the new end.
     this.#floor.style.top = '0';
     this.#noticeMove();
+    const growth = this.#growthAboveText();
     if (!this.#isFollowing) return;
     const hasViewportChanged = entries.some(({ target }) => target === this.#viewport);
     if (hasViewportChanged || performance.now() < this.#settledAt) this.#moveTo(this.#viewport.scrollHeight);
-    else this.#glideToEnd();
+    else {
+      // Keeps the text in its place at once. Only new text at the end moves it smoothly.
+      if (growth > 0) this.#moveTo(this.#viewport.scrollTop + growth);
+      this.#glideToEnd();
+    }
+  }
+
+  /** Returns by how much the last card was moved down since the last call, for example by a new row above it. */
+  #growthAboveText(): number {
+    const before = this.#read;
+    const card = this.#cards[this.#cards.length - 1];
+    const top = card ? card.getBoundingClientRect().top - this.#content.getBoundingClientRect().top : 0;
+    this.#read = { card, top };
+    return card === before.card ? top - before.top : 0;
   }
 
   #glideToEnd(): void {

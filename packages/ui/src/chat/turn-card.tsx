@@ -118,11 +118,13 @@ function TurnParts(props: TurnCardProps) {
 
   return (
     <div className="space-y-1.5">
-      {rows.length > 0 ? (
-        <Steps turn={props} rows={rows} thinking={thinking} />
-      ) : (
-        thinking && <ThinkingRow className="h-[32px] px-[9px]">{thinking}</ThinkingRow>
-      )}
+      {/* Opens slowly, because a text may already stand below it. The padding keeps the focus ring visible. */}
+      <Collapse isOpen={rows.length > 0}>
+        <div className="-my-px py-px">
+          <Steps turn={props} rows={rows} thinking={thinking} />
+        </div>
+      </Collapse>
+      {rows.length === 0 && thinking && <ThinkingRow className="h-[32px] px-[9px]">{thinking}</ThinkingRow>}
       {plans.map((plan) => (
         <ResponseCard
           key={plan.id}

@@ -5,6 +5,9 @@ import { PlatformProvider } from '../context/platform.tsx';
 import { CollapsibleMarkdownProvider } from './collapsible-sections.tsx';
 import { filePathOf } from './links.ts';
 import { Markdown } from './markdown.tsx';
+import { renderMarkdown } from './render.ts';
+
+vi.mock('./render.ts', { spy: true });
 
 MotionGlobalConfig.skipAnimations = true;
 afterEach(cleanup);
@@ -100,6 +103,27 @@ test('a table keeps its state when text follows or a callback changes', () => {
   fireEvent.click(screen.getByText('Name'));
   rerender(<Markdown onUrlClick={vi.fn()}>{`${table}\n\nMore`}</Markdown>);
   expect(screen.getByRole('columnheader').getAttribute('aria-sort')).toBe('ascending');
+});
+
+test('the pieces of a long text look like the whole, and only the last one is formatted again', () => {
+  const long = 'A paragraph of some length. '.repeat(60);
+  const parts = [
+    `1. one\n\n2. two\n\n   more\n\n3. ${long}\n\n4. four`,
+    `\`\`\`ts\nconst a = 1;\n\n${long}\n\nconst b = 2;\n\`\`\``,
+    `- a\n\n  ~~~\n  code\n\n  ${long}\n  ~~~\n\n- b`,
+    `> quote\n>\n> ${long}\n\n| a | b |\n|---|---|\n| 1 | 2 |`,
+    `${long}\n\n# Heading\n\n    indented\n\n    code`,
+    `<details><summary>More</summary>\n\n${long}\n\n</details>\n\nThe end`,
+  ];
+  const html = (text: string) => draw(text).firstElementChild?.innerHTML.replace(/\s*\n\s*/g, '');
+  // A definition prevents the splitting.
+  const [text, definition] = [parts.join(`\n\n${long}\n\n`), '[x]: /x'];
+  expect(html(text)).toBe(html(`${text}\n\n${definition}`));
+
+  const { rerender } = render(<Markdown>{`${long}\n\n${long}\n\nThe`}</Markdown>);
+  vi.mocked(renderMarkdown).mockClear();
+  rerender(<Markdown>{`${long}\n\n${long}\n\nThe end`}</Markdown>);
+  expect(vi.mocked(renderMarkdown).mock.calls.map(([piece]) => piece)).toEqual(['The end']);
 });
 
 // Without the limits, most of these would exceed the test's time limit.

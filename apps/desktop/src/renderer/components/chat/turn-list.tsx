@@ -71,7 +71,7 @@ export const TurnList = memo(function TurnList({ sessionId, compactMode, onShowO
   );
 
   return (
-    <div data-conversation className="relative min-h-0 flex-1">
+    <div data-conversation className="relative min-h-0 flex-1 [container-type:size]">
       <ScrollArea viewportRef={viewportRef} className="chat-edges h-full">
         <div
           ref={listRef}
