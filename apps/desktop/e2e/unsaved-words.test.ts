@@ -181,7 +181,7 @@ test('if something cannot be saved, Ctrl+Q asks first', async () => {
   rmSync(obstacle, { recursive: true, force: true });
   writeFileSync(obstacle, 'No folder can be created here');
   await paste(page, 'one', 'table.csv');
-  await attached(page).waitFor();
+  await page.getByRole('button', { name: 'table.csv を外す' }).waitFor({ state: 'attached' });
   const answer = async (name: string) => {
     await page.keyboard.press('Control+q');
     await page.getByRole('alertdialog').getByRole('button', { name }).click();
