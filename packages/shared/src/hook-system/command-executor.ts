@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { PermissionMode } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { formatBashRejectionMessage, getBashRejectionReason } from '../agent/commands/index.ts';
-import { safeGitEnvironment } from '../agent/core/git-environment.ts';
+import { commandEnvironment } from '../agent/core/command-environment.ts';
 import { permissionsConfigCache } from '../permissions/index.ts';
 import { waitInSteps } from '../scheduler/index.ts';
 import { createLogger, endProcessesWith } from '../utils/index.ts';
@@ -70,7 +70,7 @@ export class CommandExecutor {
     }
     const rules = permissionsConfigCache.getMergedConfig({ workspaceRootPath: this.#workspaceRootPath });
     const rejection = getBashRejectionReason(command, rules, { cwd: process.cwd() });
-    if (!rejection) return this.#run(command, { ...env, ...safeGitEnvironment() }, timeout);
+    if (!rejection) return this.#run(command, { ...env, ...commandEnvironment() }, timeout);
     return { success: false, stdout: '', stderr: formatBashRejectionMessage(rejection, rules), blocked: true };
   }
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { childEnvironment } from '../../mcp/child-environment.ts';
 import { endProcessesWith, findProcessesWith } from '../../utils/index.ts';
-import { safeGitEnvironment } from '../core/git-environment.ts';
+import { commandEnvironment } from '../core/command-environment.ts';
 import { makePrivateFolder, removePrivate } from './private-folders.ts';
 import type { Runtime, RuntimeKind, RuntimePlace } from './types.ts';
 
@@ -27,7 +27,7 @@ export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
 
   constructor(create: (place: RuntimePlace) => Started, place: RuntimePlace) {
     const inherited = Object.entries(childEnvironment()).filter(([name]) => !OTHER_SETTINGS.test(name));
-    const env = { ...Object.fromEntries(inherited), ...safeGitEnvironment(), ...place.env, ...this.mark };
+    const env = { ...Object.fromEntries(inherited), ...commandEnvironment(), ...place.env, ...this.mark };
     this.runtime = create({ ...place, env });
   }
 
