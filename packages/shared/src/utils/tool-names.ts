@@ -45,6 +45,21 @@ export function findToolSource(toolName: string, slugs: Iterable<string>): strin
 }
 
 /**
+ * Returns the source of a tool that the runtime does not know, because the source is not active. The runtimes report such
+ * a tool by the name that the model has used: `mcp__my-source__search`, in Codex `mcp__my_source__search`, and in Copilot
+ * `my-source-search`.
+ */
+export function findMissingToolSource(toolName: string, slugs: Iterable<string>): string | undefined {
+  const spell = (name: string) => name.replace(/[-_]/g, '[-_]');
+  const isNamed = (slug: string) => {
+    const api = `${spell('api-bridge')}(?:__|-)${spell(toApiToolName(slug))}$`;
+    return new RegExp(`^(?:mcp__)?(?:${spell(toServerName(slug))}(?:__|-)|${api})`).test(toolName);
+  };
+  // The longest name fits best, because "my-source-search" could also be a tool of the source "my".
+  return [...slugs].filter(isNamed).toSorted((a, b) => b.length - a.length)[0];
+}
+
+/**
  * Replaces the slugs of sources in a permission rule with the names of their servers, because people write slugs in
  * their rules. `pattern` is the full name of a tool, or a pattern for it.
  */

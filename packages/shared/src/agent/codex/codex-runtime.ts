@@ -24,6 +24,7 @@ import { CodexGate } from './codex-gate.ts';
 import { toFailure } from './errors.ts';
 import { toHookOutput, trustHook, writeConfig, writeHook } from './home.ts';
 import { modelPageSchema, readNotice, threadSchema, type Notice } from './protocol.ts';
+import { UnknownCalls } from './unknown-calls.ts';
 
 interface CodexTurn {
   adapter: CodexEventAdapter;
@@ -67,6 +68,7 @@ export class CodexRuntime implements Runtime {
   #privateFolder: string | undefined;
   #accessToken: string | undefined;
   #threadId = '';
+  #unknownCalls: UnknownCalls | undefined;
   #countedTokens = 0;
   /**
    * The tools of each server. The application reads them itself at the first call of a server, because Codex would have
@@ -217,7 +219,10 @@ export class CodexRuntime implements Runtime {
   }
 
   async #openThread(method: string, params: object): Promise<string> {
-    return (this.#threadId = threadSchema.parse(await this.#request(method, params)).thread.id);
+    const { id, path } = threadSchema.parse(await this.#request(method, params)).thread;
+    this.#threadId = id;
+    this.#unknownCalls = path ? new UnknownCalls(path) : undefined;
+    return id;
   }
 
   async #runTurn(method: string, params: object, tell: Tell): Promise<void> {
@@ -245,7 +250,12 @@ export class CodexRuntime implements Runtime {
     const isRepeated = this.#isRepeatedCount(notice);
     if (!turn) return;
     if (notice.method === 'item/completed' && notice.item.type === 'mcpToolCall') turn.resultStored = deferred();
-    if (notice.method === 'thread/tokenUsage/updated') turn.resultStored?.resolve();
+    if (notice.method === 'thread/tokenUsage/updated') {
+      turn.resultStored?.resolve();
+      for (const { id, call, reason } of this.#unknownCalls?.findNew() ?? []) {
+        turn.adapter.showRefused(id, call, reason).forEach(turn.tell);
+      }
+    }
     if (isRepeated) return;
     turn.adapter.adapt(notice).forEach(turn.tell);
     if (notice.method === 'turn/started') turn.id.resolve(notice.turn.id);

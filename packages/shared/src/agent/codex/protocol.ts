@@ -82,7 +82,13 @@ export function readNotice(method: string, params: unknown): Notice | undefined 
   return noticeSchema.safeParse({ ...record.parse(params), method }).data;
 }
 
-export const threadSchema = z.object({ thread: z.object({ id: text }) });
+export const threadSchema = z.object({
+  thread: z.object({
+    id: text,
+    /** The file in which Codex stores the conversation. */
+    path: text.nullish(),
+  }),
+});
 
 export const modelPageSchema = z.object({
   data: z.array(

@@ -1,7 +1,7 @@
 import type { LoadedSource } from '@zorva-agent/core';
 import { getAuthToolName, sourceNeedsAuthentication } from '../../auth/index.ts';
 import { asAttribute, asFact } from '../../prompts/index.ts';
-import { createLogger, findToolSource, toServerName } from '../../utils/index.ts';
+import { createLogger, findMissingToolSource, toServerName } from '../../utils/index.ts';
 
 const log = createLogger('agent');
 
@@ -95,7 +95,7 @@ export class SourceManager {
       calledTool ||
       /\bTool\s+['"`]([^'"`]+)['"`]\s+not found/i.exec(errorText)?.[1];
     const slugs = this.#allSources.map(({ config }) => config.slug);
-    const sourceSlug = toolName && findToolSource(toolName, slugs);
+    const sourceSlug = toolName && findMissingToolSource(toolName, slugs);
     return sourceSlug && !this.#activeSlugs.has(sourceSlug) ? { sourceSlug, toolName } : null;
   }
 }

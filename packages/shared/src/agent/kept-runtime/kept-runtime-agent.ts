@@ -3,7 +3,7 @@ import type { AbortReason, AgentEvent } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { refreshOAuthTokensIfNeeded } from '../../auth/index.ts';
 import { getModelProvider } from '../../config/index.ts';
-import { createLogger, findToolSource, toApiToolName, toServerName } from '../../utils/index.ts';
+import { createLogger, findToolSource } from '../../utils/index.ts';
 import { EventQueue } from '../backend/event-queue.ts';
 import type { AgentEventStream, BackendConfig, LlmQuery, TurnRequest } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
@@ -216,17 +216,8 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     const { server, tool = '' } = parseMcpName(result.toolName ?? '') ?? {};
     if (!result.isError)
       return server === 'session' ? this.handleSessionMcpToolCompletion(tool, result.input) : undefined;
-    // The model may have called a tool of a source that is not active. Copilot reports such a call with the name that
-    // the tool would have, so the source can be found by that name.
-    const sourceSlug = this.getAllSources()
-      .map(({ config }) => config.slug)
-      .filter(
-        (slug) =>
-          result.toolName?.startsWith(`${toServerName(slug)}-`) ||
-          result.toolName === `api-bridge-${toApiToolName(slug)}`,
-      )
-      .toSorted((a, b) => b.length - a.length)[0];
-    if (!sourceSlug || this.isSourceServerActive(sourceSlug)) return;
+    const { sourceSlug } = this.sourceManager.detectInactiveSourceToolError(result.toolName ?? '', result.result) ?? {};
+    if (!sourceSlug) return;
     if (!(await this.onSourceActivationRequest?.(sourceSlug)) || turn.stopReason) return;
     turn.events.enqueue({ type: 'source_activated', sourceSlug, originalMessage: turn.originalMessage });
     this.forceAbort('redirect');

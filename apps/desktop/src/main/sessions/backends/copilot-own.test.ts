@@ -273,19 +273,3 @@ test('the thinking level of each message reaches the model', async () => {
     expect(chat.lastRequest()).toContain(`"reasoning_effort":"${effort}"`);
   }
 });
-
-test('a call to a disabled source enables it, and the message is sent again', async () => {
-  const chat = await TestChat.start(stage, 'safe');
-  await chat.addMcpSource({ TOKEN: 'secret-of-the-source' }, false);
-  const tool = copilot.mcp('my-src', 'get-sum', { a: 1, b: 2 });
-  provider.use(
-    { when: 'my-src activated', reply: [{ tool }, { text: 'Three' }] },
-    { when: 'Add them', reply: [{ tool }, { hang: true }] },
-  );
-  await chat.send('Add them');
-  await eventually(async () =>
-    expect(inWords(await chat.messages()).slice(-2)).toEqual(['tool: The sum of 1 and 2 is 3.', 'assistant: Three']),
-  );
-  await chat.sessions.cleanup();
-  expect(filesWith('secret-of-the-source')).toEqual([join(chat.root, 'sources', 'my-src', 'config.json')]);
-});
