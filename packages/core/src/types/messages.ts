@@ -109,7 +109,7 @@ interface MessageContent {
    * must not send it.
    */
   queuedBy?: string;
-  /** The agent never received the message and will not answer it. The next message quotes it. */
+  /** The agent's own history lacks the message. The user's next message quotes it. */
   isUnseen?: boolean;
 }
 

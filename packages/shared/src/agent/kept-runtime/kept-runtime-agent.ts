@@ -39,6 +39,13 @@ const INTERRUPT_LIMIT_MS = 3000;
 const HINTS_LIMIT_MS = 20_000;
 const STOPPED: Verdict = { kind: 'refuse', reason: 'The user has stopped you' };
 
+/**
+ * The events that are still reported after a stop: tool calls, and texts that the runtime has stored. The start of a call
+ * is needed too, because Codex reports a call only after the user's answer, and the result alone does not say what was
+ * called.
+ */
+const LAST_EVENTS: AgentEvent['type'][] = ['tool_start', 'tool_result', 'text_complete'];
+
 /** An agent on Codex or Copilot. Their runtime keeps running between messages. */
 export class KeptRuntimeAgent<Access> extends BaseAgent {
   readonly #kind: RuntimeKind<Access>;
@@ -202,9 +209,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   }
 
   #hear(turn: KeptRuntimeTurn, event: AgentEvent): void {
-    // After a stop, only tool calls are still reported. The start of a call is needed too, because Codex reports a call
-    // only after the user's answer, and the result alone does not say what was called.
-    if (turn.stopReason && event.type !== 'tool_start' && event.type !== 'tool_result') return;
+    if (turn.stopReason && !LAST_EVENTS.includes(event.type)) return;
     turn.events.enqueue(event);
     if (event.type !== 'tool_result' || turn.stopReason) return;
     turn.followUp = turn.followUp

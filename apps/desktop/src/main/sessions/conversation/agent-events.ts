@@ -1,4 +1,4 @@
-import type { AgentEvent, ContextUsage, ErrorCode, TypedError } from '@zorva-agent/core';
+import type { AgentEvent, ContextUsage, ErrorCode, Message, TypedError } from '@zorva-agent/core';
 import { markCompactionComplete } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { EventContent } from '../../../shared/session-events.ts';
@@ -84,7 +84,7 @@ export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, even
   return undefined;
 }
 
-function addText(session: ManagedSession, event: Extract<AgentEvent, { type: 'text_complete' }>): void {
+function addText(session: ManagedSession, event: Extract<AgentEvent, { type: 'text_complete' }>): Message {
   const { type, text, isIntermediate, turnId, parentToolUseId } = event;
   sendStreamedText(session);
   const place = { isIntermediate, turnId, parentToolUseId };
@@ -97,13 +97,19 @@ function addText(session: ManagedSession, event: Extract<AgentEvent, { type: 'te
     session.lastFinalMessageId = message.id;
   }
   session.tell({ type, text, ...place }, message);
+  return message;
 }
 
-/** Ends a streaming text that has broken off. The part that the user has seen stays in the conversation. */
+/**
+ * Ends a streaming text that has broken off. The part that the user has seen stays in the conversation, and the next
+ * message quotes it, because the runtime has dropped it. The model's reasoning is not quoted.
+ */
 export function keepStreamedText(session: ManagedSession): void {
   sendStreamedText(session);
   const { content: text, turnId, isIntermediate } = session.streamed?.message ?? {};
-  if (text) addText(session, { type: 'text_complete', text, turnId, isIntermediate });
+  if (!text) return;
+  const message = addText(session, { type: 'text_complete', text, turnId, isIntermediate });
+  message.isUnseen = !isIntermediate || undefined;
 }
 
 /** Tells the windows that the answer was interrupted. If `isSilent`, no notice is added to the conversation. */

@@ -36,6 +36,15 @@ const INTERRUPTION_NOTE =
 const REPETITION_NOTE =
   '\n\n<system-reminder>The application ended before you answered the message above, and has now sent it again. If the ' +
   'same text stands right before it without an answer, the user sent it only once: act on it once.</system-reminder>';
+/** Introduces the messages that the agent's own history lacks, by their role. */
+const UNSEEN_NOTES = {
+  user:
+    'Before the message above, the user sent what follows. It was stopped or cut short before you began to answer, and ' +
+    'you may not have seen it. Focus on the message above, and act on the rest only if it calls for that.',
+  assistant:
+    'An earlier answer of yours was cut short. Your history lacks it, but the user sees the part that follows, and may ' +
+    'refer to it.',
+};
 
 /** Sends the turn's message to the agent, and applies the agent's events to the conversation. Never rejects. */
 export async function answerMessage(agents: TurnAgents, session: ManagedSession, turn: RunningTurn): Promise<Outcome> {
@@ -81,7 +90,7 @@ async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTu
   const message = findMessage(session, outgoing);
   // The runtime accepts a command only if the text contains nothing else, so no notes are added to it.
   const isCommand = isRuntimeCommand(text);
-  const unseen = isCommand ? [] : session.messages.filter(({ isUnseen }) => isUnseen);
+  const unseen = isCommand ? [] : session.messages.filter(({ isUnseen, isPartial }) => isUnseen || isPartial);
   const { wasInterrupted } = session;
   session.wasInterrupted = false;
   let refusal: TypedError | undefined;
@@ -112,25 +121,23 @@ async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTu
   return isRenewed ? chat(agents, session, turn) : 'error';
 }
 
-/**
- * Quotes messages that the agent never received, because the user sees them in the conversation and may refer to them.
- */
+/** Quotes messages that only the user sees, because the user may refer to them. */
 function describeUnseen(messages: Message[]): string {
-  if (messages.length === 0) return '';
-  const texts = messages.map(({ content, attachments = [] }) =>
-    [content, ...attachments.map(({ storedPath }) => `[Attached file: ${storedPath}]`)].join('\n'),
-  );
-  return (
-    '\n\n<system-reminder>Before the message above, the user sent what follows. It was stopped or cut short before you ' +
-    'began to answer, and you may not have seen it. Focus on the message above, and act on the rest only if it calls ' +
-    `for that.\n\n${texts.join('\n\n')}</system-reminder>`
-  );
+  const notes = Object.entries(UNSEEN_NOTES).map(([author, note]) => {
+    const texts = messages
+      .filter(({ role }) => role === author)
+      .map(({ content, attachments = [] }) =>
+        [content, ...attachments.map(({ storedPath }) => `[Attached file: ${storedPath}]`)].join('\n'),
+      );
+    return texts.length > 0 ? `\n\n<system-reminder>${[note, ...texts].join('\n\n')}</system-reminder>` : '';
+  });
+  return notes.join('');
 }
 
 /** Marks messages as received and saves that at once. Otherwise a restart after a crash would send them again. */
 function noteArrival(session: ManagedSession, messages: Message[]): void {
   for (const message of messages)
-    Object.assign(message, { isQueued: undefined, queuedBy: undefined, isUnseen: undefined });
+    Object.assign(message, { isQueued: undefined, queuedBy: undefined, isUnseen: undefined, isPartial: undefined });
   persistSession(session);
   flushSession(session).catch(() => {}); // The failure is reported to the windows, and the next save tries again.
 }

@@ -13,6 +13,10 @@ export class ClaudeAnswer {
   #finished = '';
   #unfinished = '';
 
+  get isUnfinished(): boolean {
+    return this.#unfinished !== '';
+  }
+
   /** Drops an unfinished text, because the model repeats it in the new message. The pages then replace the old text. */
   startMessage(messageId: string): void {
     this.#messageId = messageId;

@@ -88,16 +88,18 @@ test('a shell and a sub-agent that continue in the background are reported until
 });
 
 test.each([
-  ['refused-key', [], 'invalid_api_key'],
-  ['image-too-large', [], 'image_too_large'],
-  ['broken-off', ['First part. Second'], 'network_error'],
-])('a failure is reported once, after the text of the model: %s', (recording, texts, code) => {
-  expect(withoutPieces(eventsOf(recording)).filter(({ type }) => type !== 'usage_update')).toMatchObject([
-    ...texts.map((text) => ({ type: 'text_complete', text })),
-    { type: 'typed_error', error: { code } },
-    { type: 'complete' },
-  ]);
-});
+  ['refused-key', 'invalid_api_key'],
+  ['image-too-large', 'image_too_large'],
+  ['broken-off', 'network_error'],
+])(
+  'a failure is reported once, and a text that broke off with it does not count as complete: %s',
+  (recording, code) => {
+    expect(withoutPieces(eventsOf(recording)).filter(({ type }) => type !== 'usage_update')).toMatchObject([
+      { type: 'typed_error', error: { code } },
+      { type: 'complete' },
+    ]);
+  },
+);
 
 test('a failure from which the runtime recovers is not reported', () => {
   const events = eventsOf('got-over').map(({ type }) => type);

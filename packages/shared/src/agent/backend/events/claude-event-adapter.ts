@@ -234,8 +234,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
 
   #adaptResult(message: SDKResultMessage): AgentEvent[] {
     const failure = getResultError(message);
-    // Drops a text that only repeats the failure, because the runtime may also send the failure as the model's answer.
-    const texts = this.#answer.end(false).filter(({ text }) => text !== failure);
+    // The runtime has dropped a text that broke off with the failure, so it is not reported as complete. Also leaves out a
+    // text that only repeats the failure, because the runtime may send the failure as the model's answer.
+    const isDropped = failure !== null && this.#answer.isUnfinished;
+    const texts = isDropped ? [] : this.#answer.end(false).filter(({ text }) => text !== failure);
     const errors = failure === null ? [] : [this.#explain(failure)];
     const [model] = Object.values(message.modelUsage);
     const usage = this.#context && {
