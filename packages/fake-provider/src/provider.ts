@@ -31,6 +31,8 @@ export interface FakeProvider {
   reset(): void;
   /** Returns the first recorded request that passes the test. If there is none yet, it waits for one. */
   waitFor(test: (request: RecordedRequest) => boolean | undefined, timeoutMs?: number): Promise<RecordedRequest>;
+  /** Closes the port and all connections, as if the network were gone. Returns a function that opens the port again. */
+  unplug(): Promise<() => Promise<void>>;
   close(): Promise<void>;
 }
 
@@ -111,8 +113,17 @@ export async function startFakeProvider(options: FakeProviderOptions = {}): Prom
     }
   }
 
-  server.listen(port, '127.0.0.1');
-  await once(server, 'listening');
+  const listen = async (at: number) => {
+    server.listen(at, '127.0.0.1');
+    await once(server, 'listening');
+  };
+  const close = async () => {
+    const closed = once(server, 'close');
+    server.close();
+    server.closeAllConnections();
+    await closed;
+  };
+  await listen(port);
   const address = server.address();
   if (address === null || typeof address === 'string') throw new Error('the fake provider has no port');
 
@@ -136,12 +147,11 @@ export async function startFakeProvider(options: FakeProviderOptions = {}): Prom
         await sleep(10);
       }
     },
-    async close() {
-      const closed = once(server, 'close');
-      server.close();
-      server.closeAllConnections();
-      await closed;
+    async unplug() {
+      await close();
+      return () => listen(address.port);
     },
+    close,
   };
 }
 

@@ -87,7 +87,7 @@ type TurnEnd =
   | { type: 'typed_error'; error: TypedError };
 
 type TurnProgress =
-  | { type: 'status'; message: string; statusType?: 'compacting' }
+  | { type: 'status'; message: string; statusType?: 'compacting' | 'waiting' }
   | { type: 'info'; message: string; statusType?: 'compaction_complete'; level?: Message['infoLevel'] }
   | { type: 'usage_update'; tokenUsage: ContextUsage }
   /**

@@ -8,7 +8,7 @@ import type { FileResult } from './file-results.ts';
 export type AgentEvent =
   | ((TextEvent | ToolEvent) & InTurn)
   | (BackgroundEvent & Pick<InTurn, 'turnId'>)
-  | { type: 'status'; message: string; statusType?: 'compacting' }
+  | { type: 'status'; message: string; statusType?: 'compacting' | 'waiting' }
   | { type: 'info'; message: string; statusType?: 'compaction_complete' }
   | { type: 'error'; message: string }
   | { type: 'typed_error'; error: TypedError }

@@ -84,6 +84,14 @@ test('an output that was saved to a file is not shown as an error', () => {
   expect(session.messages[1]).toMatchObject({ isError: false, errorCode: 'response_too_large' });
 });
 
+test('while the provider is waited for, the turn says so, until the model continues', () => {
+  const waiting = { type: 'status', message: 'Waiting', statusType: 'waiting' } as const;
+  const session = after([waiting, waiting]);
+  expect(session).toMatchObject({ currentStatus: { message: 'Waiting' }, messages: working.messages });
+  const delta = { type: 'text_delta', delta: 'He', entry: text('a', 2, 'He', { isStreaming }) } as const;
+  expect(after([delta], session).currentStatus).toBeUndefined();
+});
+
 test('the notice of a finished compaction replaces its status line', () => {
   const entry: Message = { id: 'n', role: 'info', content: 'Shortened', timestamp: 2 };
   const session = after([

@@ -5,13 +5,17 @@ import { createMessage, excuseLongOutput, placeMessage } from './messages.ts';
 export type EventOfSession = Extract<SessionEvent, { sessionId: string }>;
 type EventOf<Type extends SessionEvent['type']> = Extract<SessionEvent, { type: Type }>;
 
+/** These events show that the model continues after the provider was waited for. */
+const WORK_EVENTS: SessionEvent['type'][] = ['text_delta', 'text_complete', 'tool_start', 'tool_result'];
+
 const IDLE = { isProcessing: false, currentStatus: undefined } as const;
 
 /** Returns the session after the event. The arguments are not changed, and unchanged messages stay the same objects. */
 export function processEvent(session: Session, event: EventOfSession): Session {
   const { entry } = event;
   const shown = entry ? { ...session, messages: placeMessage(session.messages, excuseLongOutput(entry)) } : session;
-  return { ...shown, ...changeOf(shown, event) };
+  const isServed = session.currentStatus?.statusType === 'waiting' && WORK_EVENTS.includes(event.type);
+  return { ...shown, ...(isServed && { currentStatus: undefined }), ...changeOf(shown, event) };
 }
 
 /** Returns the session's fields that the event changes. `processEvent` has already placed the message `event.entry`. */
@@ -37,6 +41,8 @@ function changeOf(session: Session, event: EventOfSession): Partial<Session> {
       return IDLE;
     case 'status': {
       const { message, statusType } = event;
+      // This status is repeated, and it is over as soon as the model continues. So it gets no line in the turn.
+      if (statusType === 'waiting') return { currentStatus: { message, statusType } };
       const line = createMessage(messages, { role: 'status', content: message, statusType });
       return { messages: placeMessage(messages, line), currentStatus: { message, statusType } };
     }

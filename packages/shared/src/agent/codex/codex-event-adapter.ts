@@ -1,7 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import type { AgentEvent } from '@zorva-agent/core';
 import * as z from 'zod';
-import { BaseEventAdapter, withExitCode, type Todo, type ToolResult } from '../backend/events/base-event-adapter.ts';
+import {
+  BaseEventAdapter,
+  PROVIDER_AWAITED,
+  withExitCode,
+  type Todo,
+  type ToolResult,
+} from '../backend/events/base-event-adapter.ts';
 import { textOfBlocks } from '../backend/events/content-blocks.ts';
 import { parseReadCommand } from '../backend/events/read-command.ts';
 import { textOf, type ToolCall } from '../gate/tool-call.ts';
@@ -65,6 +71,8 @@ export class CodexEventAdapter extends BaseEventAdapter {
         const contextWindow = modelContextWindow ?? undefined;
         return [{ type: 'usage_update', usage: { inputTokens, outputTokens, cacheReadTokens, contextWindow } }];
       }
+      case 'error':
+        return notice.willRetry ? [PROVIDER_AWAITED] : [];
       case 'configWarning':
         return [{ type: 'info', message: `Config warning: ${notice.summary || 'Configuration issue'}` }];
       case 'windows/worldWritableWarning': {

@@ -21,10 +21,12 @@ import { findChatGptLogin, type CodexAccess } from './access.ts';
 import { AppServerClient } from './app-server-client.ts';
 import { CodexEventAdapter } from './codex-event-adapter.ts';
 import { CodexGate } from './codex-gate.ts';
-import { toFailure } from './errors.ts';
+import { statusOf, toFailure } from './errors.ts';
 import { toHookOutput, trustHook, writeConfig, writeHook } from './home.ts';
 import { modelPageSchema, readNotice, threadSchema, type Notice } from './protocol.ts';
 import { UnknownCalls } from './unknown-calls.ts';
+
+type ErrorNotice = Extract<Notice, { method: 'error' }>;
 
 interface CodexTurn {
   adapter: CodexEventAdapter;
@@ -37,8 +39,8 @@ interface CodexTurn {
    */
   resultStored?: Deferred;
   /**
-   * The reason why Codex could not get a new token. It explains the failure better than the error with which Codex then
-   * ends the turn.
+   * Set when the provider has refused the credentials, or when Codex could not get a new token. It explains the failure
+   * better than the error with which the turn then ends.
    */
   signInFailure?: unknown;
 }
@@ -125,6 +127,10 @@ export class CodexRuntime implements Runtime {
   send({ toText, imagePaths, effort }: RuntimeMessage, tell: Tell): Promise<void> {
     const images = imagePaths.map((path) => ({ type: 'localImage', path }));
     return this.#runTurn('turn/start', { input: [textInput(toText({ withImages: false })), ...images], effort }, tell);
+  }
+
+  resume(tell: Tell): Promise<void> {
+    return this.#runTurn('turn/start', { input: [] }, tell);
   }
 
   compact(tell: Tell): Promise<void> {
@@ -257,13 +263,20 @@ export class CodexRuntime implements Runtime {
       }
     }
     if (isRepeated) return;
+    if (notice.method === 'error' && isRefusal(notice)) return this.#giveUp(turn, notice);
     turn.adapter.adapt(notice).forEach(turn.tell);
     if (notice.method === 'turn/started') turn.id.resolve(notice.turn.id);
     if (notice.method !== 'turn/completed') return;
     // Codex reports every error, even one from which it then recovers. Only the error of a completed turn is final.
     const { status, error } = notice.turn;
-    if (status !== 'failed') return turn.end.resolve();
+    if (status !== 'failed' && !turn.signInFailure) return turn.end.resolve();
     turn.end.reject(turn.signInFailure ?? toFailure(error ?? { message: 'An error occurred' }));
+  }
+
+  /** Ends a turn whose credentials were refused, because Codex would repeat the request for many seconds. */
+  #giveUp(turn: CodexTurn, { turnId, error }: ErrorNotice): void {
+    turn.signInFailure ??= toFailure({ ...error, message: error.additionalDetails ?? error.message });
+    this.#request('turn/interrupt', { threadId: this.#threadId, turnId }).catch(() => {}); // the turn may have ended
   }
 
   /**
@@ -289,6 +302,11 @@ export class CodexRuntime implements Runtime {
       throw error;
     }
   }
+}
+
+function isRefusal({ willRetry, error }: ErrorNotice): boolean {
+  const status = statusOf(error);
+  return willRetry && (status === 401 || status === 403);
 }
 
 function textInput(text: string) {

@@ -68,6 +68,10 @@ export function parseCodexError(failure: unknown): TypedError {
   return explainFailure(failure, OWN_EXPLANATIONS);
 }
 
+export function statusOf({ codexErrorInfo: info }: Pick<TurnError, 'codexErrorInfo'>): number | null | undefined {
+  return typeof info === 'object' && info ? Object.values(info)[0]?.httpStatusCode : undefined;
+}
+
 /** Explains a failure by its code or HTTP status. The text is used only if both are missing. */
 export function toFailure({ message: said, codexErrorInfo: info }: TurnError): Error {
   const message = messageOf(said);
@@ -75,9 +79,9 @@ export function toFailure({ message: said, codexErrorInfo: info }: TurnError): E
   const code = /\binsufficient_quota\b/.test(said) ? 'billing_error' : typeof info === 'string' && CODES[info];
   if (code) return explain(explainCode(code, OWN_EXPLANATIONS));
 
-  const told = typeof info === 'object' && info ? Object.values(info)[0]?.httpStatusCode : undefined;
   // If Codex reports only the body of a response, the status was 400.
-  const status = told ?? (message === said ? Number(/\bstatus:? (\d{3})\b/.exec(said)?.[1]) : 400);
+  const status =
+    statusOf({ codexErrorInfo: info }) ?? (message === said ? Number(/\bstatus:? (\d{3})\b/.exec(said)?.[1]) : 400);
   // The address is removed from the message, because words in the address could lead to a wrong explanation.
   if (status >= 400)
     return explain(explainAnswer({ status, message: message.replace(/, url: .*$/s, '') }, OWN_EXPLANATIONS));

@@ -77,8 +77,9 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
         name: baseUrl ? 'Compatible' : 'OpenAI',
         base_url: baseUrl,
         requires_openai_auth: login ? true : undefined,
+        // Codex reports only the repetitions of the second kind. Six of them take twelve seconds.
         request_max_retries: 0,
-        stream_max_retries: 2,
+        stream_max_retries: 6,
       },
     },
     // Without this setting, the first thread would mark the project as trusted, and Codex would use the project's

@@ -40,6 +40,8 @@ const itemSchema = z.discriminatedUnion('type', [
 
 const turnErrorSchema = z.object({
   message: text.catch('An error occurred'),
+  /** The cause, if `message` only says that Codex will repeat the request. */
+  additionalDetails: text.nullish(),
   codexErrorInfo: z
     .union([text, z.record(text, z.object({ httpStatusCode: z.number().nullish() }))])
     .nullish()
@@ -69,6 +71,7 @@ const noticeSchema = z.discriminatedUnion('method', [
     }),
   }),
   notice(['mcpServer/startupStatus/updated'], { name: text, status: text, error: text.nullish() }),
+  notice(['error'], { turnId: text, error: turnErrorSchema, willRetry: z.boolean() }),
   notice(['configWarning'], { summary: text.nullish() }),
   notice(['windows/worldWritableWarning'], { samplePaths: texts, extraCount: z.number().catch(0) }),
 ]);

@@ -2,7 +2,12 @@ import { randomUUID } from 'node:crypto';
 import type { CopilotSession, SessionEvent } from '@github/copilot-sdk';
 import type { AgentEvent } from '@zorva-agent/core';
 import * as z from 'zod';
-import { BaseEventAdapter, withExitCode, type ToolResult } from '../backend/events/base-event-adapter.ts';
+import {
+  BaseEventAdapter,
+  PROVIDER_AWAITED,
+  withExitCode,
+  type ToolResult,
+} from '../backend/events/base-event-adapter.ts';
 import { textOfBlocks } from '../backend/events/content-blocks.ts';
 import { parseReadCommand } from '../backend/events/read-command.ts';
 import { textOf, type ToolCall } from '../gate/tool-call.ts';
@@ -98,6 +103,11 @@ export class CopilotEventAdapter extends BaseEventAdapter {
         return event.agentId ? [] : [{ type: 'status', message: 'Compacting context...', statusType: 'compacting' }];
       case 'session.compaction_complete':
         return event.agentId ? [] : [tellCompaction(event.data)];
+      case 'model.call_failure': {
+        // The runtime repeats only these requests. Without a status, the provider could not be reached.
+        const { statusCode } = event.data;
+        return !statusCode || statusCode === 429 || statusCode >= 500 ? [PROVIDER_AWAITED] : [];
+      }
       case 'session.truncation':
         return status(`Context truncated: ${event.data.messagesRemovedDuringTruncation} messages removed`);
       case 'session.handoff':

@@ -132,6 +132,10 @@ export class CopilotRuntime implements Runtime {
     });
   }
 
+  resume(tell: Tell): Promise<void> {
+    return this.#runTurn(tell, (session) => session.rpc.sendMessages({ messages: [] }));
+  }
+
   async compact(tell: Tell): Promise<void> {
     let isTold = false;
     const unsubscribe = this.#listen(tell, ({ type }) => (isTold ||= type === 'session.compaction_complete'));
@@ -299,7 +303,7 @@ export class CopilotRuntime implements Runtime {
       clearTimeout(impatience);
     };
     const unsubscribe = this.#listen(tell, (event, adapter) => {
-      if (event.type === 'user.message') stopWaiting();
+      if (event.type === 'assistant.turn_start') stopWaiting();
       if (event.type === 'session.error') failure = mapSessionError(event.data);
       // Before the message is accepted, an idle event belongs to the previous turn.
       if (isWaiting && !failure) return;

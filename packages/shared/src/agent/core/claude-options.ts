@@ -31,8 +31,8 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
       ...(interceptorPath ? ['--preload', interceptorPath] : []),
     ],
     env: {
-      // By default the runtime retries for minutes when the key is wrong.
-      CLAUDE_CODE_MAX_RETRIES: '2',
+      // Five attempts after the first take 15 seconds. By default, the runtime repeats a request for minutes.
+      CLAUDE_CODE_MAX_RETRIES: '5',
       ...process.env,
       ...envOverrides,
       ...commandEnvironment(),

@@ -22,6 +22,13 @@ export async function stripMetadataFromResponse(
   return withBody(response, await stripDocument(await response.text(), keep, skillNames));
 }
 
+/** Marks a failed response so that the runtime does not send the request again. */
+export function withoutRepetition(response: Response): Response {
+  const final = withBody(response, response.body ?? '');
+  final.headers.set('x-should-retry', 'false');
+  return final;
+}
+
 function withBody({ status, statusText, headers: oldHeaders }: Response, body: ReadableStream | string): Response {
   const headers = new Headers(oldHeaders);
   // These headers describe the original body, and not the changed one.

@@ -105,6 +105,21 @@ test("the provider's response is cancelled when the reader stops", async () => {
   await provider.waitFor(({ state }) => state === 'client-gone');
 });
 
+test.each([
+  ['a busy provider', 529, {}, null],
+  ['a short wait', 429, { 'retry-after': '20' }, null],
+  ['a long wait', 429, { 'retry-after': '600' }, 'false'],
+  ['a wrong key', 401, {}, 'false'],
+])(
+  'the runtime may repeat its request, unless the user has to know at once: %s',
+  async (_, status, headers, expected) => {
+    provider.use({ when: () => true, reply: { status, headers, message: 'No' } });
+    const response = await ask('{}');
+    expect(response.headers.get('x-should-retry')).toBe(expected);
+    expect(await response.text()).toContain('No');
+  },
+);
+
 test('a failure can be read by its own run for five minutes, and contains no key', async () => {
   const headers = { 'x-api-key': 'my-key', authorization: 'Bearer my-token' };
   const message = 'Neither my-key nor my-token nor sk-ab***yz is right';

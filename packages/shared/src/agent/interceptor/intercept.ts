@@ -3,7 +3,7 @@ import { isRecord } from '@zorva-agent/core/utils';
 import { CONFIG_DIR } from '../../directories/index.ts';
 import { FEATURE_FLAGS } from '../../feature-flags/index.ts';
 import { readJsonFileSync, toJson } from '../../utils/index.ts';
-import { stripMetadataFromResponse } from './answer.ts';
+import { stripMetadataFromResponse, withoutRepetition } from './answer.ts';
 import { captureApiError } from './api-errors.ts';
 import { parseFields } from './fields.ts';
 import { addMetadataToAllTools, injectMetadataIntoHistory, type KeepLabels } from './labels.ts';
@@ -23,6 +23,9 @@ export interface InterceptedRun {
   /** Writes requests and responses to the debug log. */
   isLogged?: boolean;
 }
+
+/** The user is not kept waiting longer than this, in seconds. */
+const LONGEST_WAIT_S = 60;
 
 /**
  * Returns a `fetch` that asks the model to label its tool calls, and removes the labels from its answers. Other
@@ -48,8 +51,17 @@ export function interceptFetch(send: typeof fetch, run: InterceptedRun): typeof 
     if (response.ok)
       return stripMetadataFromResponse(response, keepLabels, sessionDir ? loadSkillNames(sessionDir) : undefined);
     if (runId) await attempt('record a failure', () => captureApiError(runId, response.clone(), init.headers));
-    return response;
+    return isWorthRepeating(response) ? response : withoutRepetition(response);
   };
+}
+
+/**
+ * The runtime would repeat a request whose key is wrong, and would wait for hours if the provider asks for that. The user
+ * should learn of both at once.
+ */
+function isWorthRepeating({ status, headers }: Response): boolean {
+  if (status === 401 || status === 403) return false;
+  return !(Number(headers.get('retry-after')) > LONGEST_WAIT_S);
 }
 
 /** Compares the whole address, because paths of tool servers can have the same ending. */

@@ -1,14 +1,17 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AbortReason, AgentEvent } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { refreshOAuthTokensIfNeeded } from '../../auth/index.ts';
 import { getModelProvider } from '../../config/index.ts';
 import { createLogger, findToolSource } from '../../utils/index.ts';
 import { EventQueue } from '../backend/event-queue.ts';
+import { PROVIDER_AWAITED } from '../backend/events/base-event-adapter.ts';
 import type { AgentEventStream, BackendConfig, LlmQuery, TurnRequest } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
 import { filterMcpServersForMiniAgent } from '../core/mini-agent.ts';
 import { extractSkillContent } from '../core/skill-content.ts';
+import { canAutoRetry } from '../errors/index.ts';
 import { parseMcpName, type ToolCall, type ToolHints } from '../gate/tool-call.ts';
 import { textIn } from '../interceptor/fields.ts';
 import { buildMessage } from './message.ts';
@@ -25,6 +28,8 @@ interface KeptRuntimeTurn extends TurnRequest {
   stopReason?: AbortReason;
   /** Set when the runtime receives the message. */
   runtime?: Runtime;
+  /** When the provider's first failure since the latest tool result was reported. */
+  failingSince?: number;
   /**
    * The work that tool results have started, such as submitting a plan or activating a source. Further calls wait for
    * it.
@@ -34,17 +39,23 @@ interface KeptRuntimeTurn extends TurnRequest {
   stopped?: Promise<void>;
 }
 
-/** The time limit of an interrupt, which usually takes a tenth of a second. */
-const INTERRUPT_LIMIT_MS = 3000;
-const HINTS_LIMIT_MS = 20_000;
-const STOPPED: Verdict = { kind: 'refuse', reason: 'The user has stopped you' };
-
 /**
  * The events that are still reported after a stop: tool calls, and texts that the runtime has stored. The start of a call
  * is needed too, because Codex reports a call only after the user's answer, and the result alone does not say what was
  * called.
  */
 const LAST_EVENTS: AgentEvent['type'][] = ['tool_start', 'tool_result', 'text_complete'];
+
+/**
+ * How long a turn continues while the provider fails. Slightly longer than ten seconds, because Codex repeats its
+ * requests for that long by itself and should not begin again.
+ */
+const PATIENCE_MS = 11_000;
+
+/** The time limit of an interrupt, which usually takes a tenth of a second. */
+const INTERRUPT_LIMIT_MS = 3000;
+const HINTS_LIMIT_MS = 20_000;
+const STOPPED: Verdict = { kind: 'refuse', reason: 'The user has stopped you' };
 
 /** An agent on Codex or Copilot. Their runtime keeps running between messages. */
 export class KeptRuntimeAgent<Access> extends BaseAgent {
@@ -161,7 +172,8 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     }
     turn.runtime = runtime;
     const tell = (event: AgentEvent) => this.#hear(turn, event);
-    if (isCommand) return runtime.compact(tell);
+    const compact = () => runtime.compact(tell);
+    if (isCommand) return this.#untilServed(turn, compact, compact);
 
     const { workspace, session, agentConfig } = this.config;
     const { skillContents, cleanMessage } = extractSkillContent(message, {
@@ -172,8 +184,32 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     const context = [...skillContents, ...this.buildMessageContext(), this.conversation.recoveryContext ?? ''];
     const level = this.isMiniAgent() ? 'off' : thinkingLevel;
     this.conversation.undelivered = undefined;
-    await runtime.send(buildMessage(context, cleanMessage, attachments, level), tell);
+    const outgoing = buildMessage(context, cleanMessage, attachments, level);
+    await this.#untilServed(
+      turn,
+      () => runtime.send(outgoing, tell),
+      () => runtime.resume(tell),
+    );
     this.conversation.recoveryContext = null;
+  }
+
+  /**
+   * Starts an answer, and resumes it if the provider is busy or cannot be reached for a moment. Each runtime repeats
+   * only some failed requests by itself.
+   */
+  async #untilServed(turn: KeptRuntimeTurn, start: () => Promise<void>, resume: () => Promise<void>): Promise<void> {
+    for (let attempt = start; ; attempt = resume) {
+      try {
+        return await attempt();
+      } catch (failure) {
+        const error = this.#kind.explain(failure);
+        turn.failingSince ??= Date.now();
+        const isOver = turn.stopReason || Date.now() - turn.failingSince > PATIENCE_MS;
+        if (isOver || !canAutoRetry(error)) throw failure;
+        this.#hear(turn, PROVIDER_AWAITED);
+        await sleep(error.retryDelayMs, undefined, { signal: turn.stop.signal });
+      }
+    }
   }
 
   async #provideRuntime({ stop, events }: KeptRuntimeTurn): Promise<Runtime> {
@@ -211,7 +247,9 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   #hear(turn: KeptRuntimeTurn, event: AgentEvent): void {
     if (turn.stopReason && !LAST_EVENTS.includes(event.type)) return;
     turn.events.enqueue(event);
+    if (event === PROVIDER_AWAITED) turn.failingSince ??= Date.now();
     if (event.type !== 'tool_result' || turn.stopReason) return;
+    turn.failingSince = undefined;
     turn.followUp = turn.followUp
       .then(() => this.#followResult(turn, event))
       .catch((error: unknown) => log.debug(`${this.#kind.name}: After ${event.toolName}: ${reasonOf(error)}`));

@@ -39,6 +39,8 @@ export interface Runtime {
   open(id: string | null): Promise<string>;
   /** Resolves when the turn has ended, and rejects when it has failed. */
   send(message: RuntimeMessage, tell: Tell): Promise<void>;
+  /** Lets the model continue a turn that has failed, without a new message. */
+  resume(tell: Tell): Promise<void>;
   compact(tell: Tell): Promise<void>;
   /** Returns what the server declares about its tool, for example that it only reads. */
   readToolHints(server: string, tool: string): Promise<ToolHints>;

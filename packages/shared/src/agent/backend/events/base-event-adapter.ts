@@ -13,6 +13,13 @@ export interface Todo {
 type ToolStart = Extract<AgentEvent, { type: 'tool_start' }>;
 export type ToolResult = Extract<AgentEvent, { type: 'tool_result' }>;
 
+/** Reported when a request to the model has failed and will be repeated. */
+export const PROVIDER_AWAITED: AgentEvent = {
+  type: 'status',
+  message: 'AI サービスの応答を待っています。つながり次第、自動で続けます。',
+  statusType: 'waiting',
+};
+
 /** The output of a command is cut at this length. */
 const MAX_COMMAND_OUTPUT_CHARS = 100_000;
 

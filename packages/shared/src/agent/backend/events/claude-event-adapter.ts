@@ -10,7 +10,7 @@ import { isRecord, readNumberedLines } from '@zorva-agent/core/utils';
 import type { SDKErrorReport } from '../../errors/index.ts';
 import { textIn } from '../../interceptor/fields.ts';
 import { toolMetadataStore } from '../../interceptor/index.ts';
-import { BaseEventAdapter, type ToolResult } from './base-event-adapter.ts';
+import { BaseEventAdapter, PROVIDER_AWAITED, type ToolResult } from './base-event-adapter.ts';
 import { ClaudeAnswer } from './claude-answer.ts';
 import { textOfBlocks } from './content-blocks.ts';
 
@@ -176,6 +176,8 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
         return message.status === 'compacting'
           ? [{ type: 'status', message: 'Compacting conversation...', statusType: 'compacting' }]
           : [];
+      case 'api_retry':
+        return [PROVIDER_AWAITED];
       case 'compact_boundary':
         return [
           ...this.#updateContext({ inputTokens: message.compact_metadata.post_tokens ?? 0 }),
