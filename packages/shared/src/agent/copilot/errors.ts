@@ -52,6 +52,7 @@ const CODES: Record<string, ErrorCode> = {
   authentication: 'invalid_api_key',
   authorization: 'invalid_api_key',
   rate_limit: 'rate_limited',
+  quota: 'billing_error',
   network: 'network_error',
   connection: 'network_error',
 };
@@ -74,8 +75,11 @@ export function toListingFailure(failure: unknown): unknown {
 export function mapSessionError({ errorType, message, statusCode }: FailedSession): Error {
   const status = statusCode ?? Number(/^Execution failed: (\d{3})\b/.exec(message)?.[1]);
   const code = CODES[errorType];
-  const known =
-    status >= 400 ? explainAnswer({ status, message }, OWN_EXPLANATIONS) : code && explainCode(code, OWN_EXPLANATIONS);
+  // An exhausted quota can have the status of a busy provider, but waiting does not help.
+  const isExplained = status >= 400 && errorType !== 'quota';
+  const known = isExplained
+    ? explainAnswer({ status, message }, OWN_EXPLANATIONS)
+    : code && explainCode(code, OWN_EXPLANATIONS);
   if (!known) return new Error(message);
   // Shows the runtime's message if it is written for users, because it explains more. A message that starts with
   // "Execution failed" is written for developers.

@@ -36,6 +36,7 @@ const INTERRUPTION_NOTE =
 const REPETITION_NOTE =
   '\n\n<system-reminder>The application ended before you answered the message above, and has now sent it again. If the ' +
   'same text stands right before it without an answer, the user sent it only once: act on it once.</system-reminder>';
+
 /** Introduces the messages that the agent's own history lacks, by their role. */
 const UNSEEN_NOTES = {
   user:

@@ -420,6 +420,26 @@ test('a message that was stopped or failed before its agent was ready is quoted 
   expect(agentOf(session)?.received).toEqual(['/compact', expect.stringMatching(told), 'Thanks']);
 });
 
+test('the part of an answer that was written before a crash or a failure is quoted once in the next message', async () => {
+  const partial = { id: 'partial', type: 'assistant', content: 'The first half', isPartial: true } as const;
+  const session = await workspace.addSession('261221-brave-otter', { messages: [...conversation, partial] });
+  const failure: TypedError = { code: 'network_error', title: 'Gone', message: '', actions: [], canRetry: true };
+  void turns.sendMessage(session, 'Go on');
+  const agent = await settled(session);
+  agent?.say({ type: 'text_delta', text: 'The second', turnId: 't' });
+  agent?.say({ type: 'typed_error', error: failure }, { type: 'complete' });
+  await settled(session);
+  void turns.sendMessage(session, 'And now?');
+  await answerAll(session);
+  void turns.sendMessage(session, 'Thanks');
+  await answerAll(session);
+  expect(agentOf(session)?.received).toEqual([
+    expect.stringMatching(/^Go on\n[^]*The first half/),
+    expect.stringMatching(/^And now\?\n(?![^]*The first half)[^]*The second/),
+    'Thanks',
+  ]);
+});
+
 test('a message that no agent has begun to answer when the application ends is sent after the next start', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
   const preparation = holdPreparation();
