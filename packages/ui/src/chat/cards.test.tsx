@@ -1,5 +1,6 @@
 import type { ContentBadge } from '@zorva-agent/core';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { MotionGlobalConfig } from 'motion/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { ActionCard } from '../cards/action-card.tsx';
 import { PlatformProvider } from '../context/platform.tsx';
@@ -8,6 +9,7 @@ import { TurnCard } from './turn-card.tsx';
 import type { ActivityItem } from './turn-utils.ts';
 import { UserMessageBubble } from './user-message-bubble.tsx';
 
+MotionGlobalConfig.skipAnimations = true;
 afterEach(cleanup);
 
 const row = (fields: Partial<ActivityItem>): ActivityItem => ({
@@ -60,6 +62,25 @@ test('only the last response lets its plan be accepted', () => {
   expect(screen.getByText('Accept Plan').closest('[inert]')).toBeNull();
   rerender(card(false));
   expect(screen.getByText('Accept Plan').closest('[inert]')).not.toBeNull();
+});
+
+test('a comment can be read until the next text is ready, also if it ends like a question in between', () => {
+  const working = { turnId: 't', isComplete: false, isStreaming: true };
+  const start = Date.now() - 1000;
+  const arriving = (text: string) => ({ text, isStreaming: true, streamStartTime: start });
+  const question = 'Shall I look at the tests before I change it?';
+  const { rerender, container } = render(<TurnCard {...working} activities={[]} response={arriving('Shall I')} />);
+  const card = () => container.querySelector('article');
+  expect(card()).toBeNull();
+  rerender(<TurnCard {...working} activities={[]} response={arriving(question)} />);
+  const first = card();
+  expect(first?.textContent).toContain('Shall I look');
+  rerender(<TurnCard {...working} activities={[]} response={arriving(`${question} Yes`)} />);
+  const comment = row({ type: 'intermediate', content: `${question} Yes.` });
+  rerender(<TurnCard {...working} activities={[comment, row({ id: 'b', toolName: 'Read', status: 'running' })]} />);
+  rerender(<TurnCard {...working} activities={[comment]} response={arriving('Now')} />);
+  expect(card()).toBe(first);
+  expect(first?.textContent).toContain(`${question} Yes.`);
 });
 
 test('a chip keeps its place when an edit request before it is hidden', () => {
