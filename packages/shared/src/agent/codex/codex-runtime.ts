@@ -24,7 +24,7 @@ import { CodexGate } from './codex-gate.ts';
 import { statusOf, toFailure } from './errors.ts';
 import { toHookOutput, trustHook, writeConfig, writeHook } from './home.ts';
 import { modelPageSchema, readNotice, threadSchema, type Notice } from './protocol.ts';
-import { UnknownCalls } from './unknown-calls.ts';
+import { UnreportedCalls } from './unreported-calls.ts';
 
 type ErrorNotice = Extract<Notice, { method: 'error' }>;
 
@@ -70,7 +70,7 @@ export class CodexRuntime implements Runtime {
   #privateFolder: string | undefined;
   #accessToken: string | undefined;
   #threadId = '';
-  #unknownCalls: UnknownCalls | undefined;
+  #unreportedCalls: UnreportedCalls | undefined;
   #countedTokens = 0;
   /**
    * The tools of each server. The application reads them itself at the first call of a server, because Codex would have
@@ -210,7 +210,8 @@ export class CodexRuntime implements Runtime {
       onRefusal: ({ threadId, id, reason, call }) => {
         const turn = this.#turn;
         if (!turn || threadId !== this.#threadId) return;
-        if (call) turn.adapter.showRefused(id, call, reason).forEach(turn.tell);
+        if (call)
+          turn.adapter.showRefused(id, this.#gate?.findCall(this.#threadId, id) ?? call, reason).forEach(turn.tell);
         else turn.adapter.setBlockReason(id, reason);
       },
     });
@@ -227,7 +228,7 @@ export class CodexRuntime implements Runtime {
   async #openThread(method: string, params: object): Promise<string> {
     const { id, path } = threadSchema.parse(await this.#request(method, params)).thread;
     this.#threadId = id;
-    this.#unknownCalls = path ? new UnknownCalls(path) : undefined;
+    this.#unreportedCalls = path ? new UnreportedCalls(path) : undefined;
     return id;
   }
 
@@ -258,8 +259,8 @@ export class CodexRuntime implements Runtime {
     if (notice.method === 'item/completed' && notice.item.type === 'mcpToolCall') turn.resultStored = deferred();
     if (notice.method === 'thread/tokenUsage/updated') {
       turn.resultStored?.resolve();
-      for (const { id, call, reason } of this.#unknownCalls?.findNew() ?? []) {
-        turn.adapter.showRefused(id, call, reason).forEach(turn.tell);
+      for (const { id, call, reason } of this.#unreportedCalls?.findNew() ?? []) {
+        turn.adapter.showRefused(id, this.#gate?.findCall(this.#threadId, id) ?? call, reason).forEach(turn.tell);
       }
     }
     if (isRepeated) return;

@@ -5,17 +5,18 @@ import type { AddressInfo } from 'node:net';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import type { PermissionMode } from '@zorva-agent/core';
 import { CHATGPT_OAUTH_CONFIG } from '@zorva-agent/shared/auth';
-import { hasThinkingLevels, updateLlmConnection } from '@zorva-agent/shared/config';
+import { getLlmConnection, hasThinkingLevels } from '@zorva-agent/shared/config';
 import { credentialFiles, getCredentialManager } from '@zorva-agent/shared/credentials';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { expect, onTestFinished, test } from 'vitest';
 import { addConnection } from '../agent/test-agents.ts';
-import { codex } from './test-backends.ts';
+import { codex, patch } from './test-backends.ts';
 import { testKeptRuntime } from './test-kept-runtime.ts';
 import { testPatches } from './test-patches.ts';
-import { filesWith, inWords, KEY, prepareStage, SLUG, TestChat } from './test-stage.ts';
+import { filesWith, inWords, KEY, prepareStage, TestChat } from './test-stage.ts';
 
 const stage = await prepareStage(codex);
 const { provider } = stage;
@@ -78,11 +79,19 @@ test('the folder of a command and a patch inside a command are checked, although
   ]);
 });
 
+/** Adds a connection with one model, and starts a session on it. */
+function startWithModel(model: string, mode: PermissionMode = 'safe'): Promise<TestChat> {
+  const slug = model.replaceAll('/', '-');
+  if (!getLlmConnection(slug)) {
+    addConnection(slug, { ...codex.connect(provider.url), models: [model], defaultModel: model });
+  }
+  return TestChat.start(stage, mode, slug);
+}
+
 test('a model that Codex does not know edits files with a command, which is judged as a patch', async () => {
-  updateLlmConnection(SLUG, { models: ['own-model'] });
   const patching = (path: string) =>
     command(`apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${path}\n+x\n*** End Patch\nEOF`);
-  const inExplore = await TestChat.start(stage, 'safe', SLUG, 'own-model');
+  const inExplore = await startWithModel('own-model');
   const plan = join(inExplore.folder, 'plans', 'plan.md');
   expect(await inExplore.call(patching(plan), patching('made'))).toMatchObject([
     { toolName: 'Edit', isError: false },
@@ -90,7 +99,7 @@ test('a model that Codex does not know edits files with a command, which is judg
   ]);
   expect([existsSync(plan), inExplore.has('made')]).toEqual([true, false]);
 
-  const chat = await TestChat.start(stage, 'ask', SLUG, 'own-model');
+  const chat = await startWithModel('own-model', 'ask');
   chat.replies = ['yes', 'no'];
   const twoCommands = command(`${patching('second').input?.command}\ntouch third\nEOF`);
   await chat.call(patching('first'), twoCommands);
@@ -101,11 +110,19 @@ test('a model that Codex does not know edits files with a command, which is judg
   expect(['first', 'second', 'third'].filter((name) => chat.has(name))).toEqual(['first']);
 });
 
+test('a patch that does not fit its file has a row with the reason', async () => {
+  const chat = await TestChat.start(stage, 'allow-all');
+  writeFileSync(join(chat.project, 'notes'), 'one\n');
+  const lines = ['*** Update File: notes', '@@', '-two', '+2'];
+  const patching = `apply_patch <<'EOF'\n*** Begin Patch\n${lines.join('\n')}\n*** End Patch\nEOF`;
+  const row = { toolName: 'Edit', isError: true, toolResult: expect.stringContaining('Failed to find expected lines') };
+  expect(await chat.call(patch(...lines), command(patching))).toMatchObject([row, row]);
+});
+
 test.each(['own-model', 'gpt-5', 'gpt-5.2', 'gpt-5.3-codex', 'openai/gpt-5.2-codex', 'x/openai/gpt-5.2'])(
   'the menu offers thinking levels for %s only if Codex sends them',
   async (model) => {
-    updateLlmConnection(SLUG, { models: [model] });
-    const chat = await TestChat.start(stage, 'safe', SLUG, model);
+    const chat = await startWithModel(model);
     await chat.send('Hello');
     const { reasoning } = JSON.parse(chat.lastRequest());
     expect(Boolean(reasoning?.effort)).toBe(hasThinkingLevels(model, 'openai'));

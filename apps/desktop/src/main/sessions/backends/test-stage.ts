@@ -76,18 +76,13 @@ export class TestChat {
     this.#provider = provider;
   }
 
-  static async start(
-    { backend, provider }: Stage,
-    permissionMode: PermissionMode,
-    llmConnection = SLUG,
-    model?: string,
-  ) {
+  static async start({ backend, provider }: Stage, permissionMode: PermissionMode, llmConnection = SLUG) {
     provider.reset();
     await backend.signIn(SLUG, KEY);
     const chat = new TestChat(provider);
     onTestFinished(() => chat.sessions.cleanup());
     chat.workspaceId = addWorkspace({ name: 'Work', rootPath: chat.root }).id;
-    const fields = { llmConnection, model, permissionMode, workingDirectory: chat.project };
+    const fields = { llmConnection, permissionMode, workingDirectory: chat.project };
     chat.id = (await chat.sessions.createSession(chat.workspaceId, fields)).id;
     await chat.sessions.runCommand(chat.id, { type: 'rename', name: 'Needs no title' });
     return chat;

@@ -2,7 +2,7 @@ import { closeSync, existsSync, fstatSync, openSync, readSync, statSync } from '
 import * as z from 'zod';
 import { toToolCall, type ToolCall } from '../gate/tool-call.ts';
 
-export interface UnknownCall {
+export interface UnreportedCall {
   id: string;
   call: ToolCall;
   reason: string;
@@ -15,18 +15,26 @@ const callSchema = z.object({
   namespace: z.string().default(''),
   arguments: z.string(),
 });
-const resultSchema = z.object({
-  type: z.literal('function_call_output'),
+/** A call whose input is plain text, such as a patch. */
+const textCallSchema = z.object({
+  type: z.literal('custom_tool_call'),
   call_id: z.string(),
-  output: z.string().startsWith('unsupported call: '),
+  name: z.string(),
+  input: z.string(),
 });
-const lineSchema = z.object({ payload: z.union([callSchema, resultSchema]) });
+const failureSchema = z.object({
+  type: z.enum(['function_call_output', 'custom_tool_call_output']),
+  call_id: z.string(),
+  output: z.string().regex(/^(?:unsupported (?:custom tool )?call|apply_patch verification failed): /),
+});
+const lineSchema = z.object({ payload: z.union([callSchema, textCallSchema, failureSchema]) });
 
 /**
- * Finds calls of tools that do not exist, for example because their source is switched off. Codex tells only the model
- * about them, so they are read from the file in which Codex stores the conversation.
+ * Finds calls that have failed before they began: calls of tools that do not exist, for example because their source is
+ * switched off, and patches that do not fit their file. Codex tells only the model about them, so they are read from the
+ * file in which Codex stores the conversation.
  */
-export class UnknownCalls {
+export class UnreportedCalls {
   readonly #file: string;
   readonly #calls = new Map<string, ToolCall>();
   /** The part of the file that was already read, in bytes. */
@@ -38,14 +46,17 @@ export class UnknownCalls {
   }
 
   /** Returns the calls that were stored since the last call of this function. */
-  findNew(): UnknownCall[] {
+  findNew(): UnreportedCall[] {
     return this.#readNewLines().flatMap((line) => {
       const { payload } = lineSchema.safeParse(parse(line)).data ?? {};
       if (payload?.type === 'function_call') {
         const { call_id, namespace, name } = payload;
         this.#calls.set(call_id, toToolCall(namespace ? `${namespace}__${name}` : name, parse(payload.arguments)));
       }
-      const call = payload?.type === 'function_call_output' && this.#calls.get(payload.call_id);
+      if (payload?.type === 'custom_tool_call') {
+        this.#calls.set(payload.call_id, toToolCall(payload.name, { command: payload.input }));
+      }
+      const call = payload && 'output' in payload && this.#calls.get(payload.call_id);
       return call ? [{ id: payload.call_id, call, reason: payload.output }] : [];
     });
   }
