@@ -14,6 +14,7 @@ import { measureSessionList } from '../bench/session-list.ts';
 import { measureSearch } from '../bench/search.ts';
 import { measureSessions } from '../bench/sessions.ts';
 import { measureLongStart, measureStart } from '../bench/start.ts';
+import { measureTypedMessages } from '../bench/typed-message.ts';
 import { measureKeptRuntimes, measureTurns } from '../bench/turns.ts';
 import { measureWindowState } from '../bench/window-state.ts';
 import { measureWorking } from '../bench/working.ts';
@@ -30,6 +31,7 @@ const benchmarks: Record<string, () => Promise<Figure[]>> = {
   search: measureSearch,
   'session-list': measureSessionList,
   turns: measureTurns,
+  'typed-message': measureTypedMessages,
   runtimes: measureKeptRuntimes,
   composer: measureComposer,
   conversation: measureConversation,

@@ -131,6 +131,7 @@ export const REQUEST_MEMBERS = {
 
   getSessionModel: [IPC_CHANNELS.SESSION_GET_MODEL, 2],
   setSessionModel: [IPC_CHANNELS.SESSION_SET_MODEL, 4],
+  setTyping: [IPC_CHANNELS.SESSION_SET_TYPING, 2],
 
   getWorkspaceSettings: [IPC_CHANNELS.WORKSPACE_SETTINGS_GET, 1],
   updateWorkspaceSetting: [IPC_CHANNELS.WORKSPACE_SETTINGS_UPDATE, 3],

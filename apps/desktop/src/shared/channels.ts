@@ -44,6 +44,7 @@ export const IPC_CHANNELS = {
   SESSION_EVENT: 'session:event',
   SESSION_GET_MODEL: 'session:getModel',
   SESSION_SET_MODEL: 'session:setModel',
+  SESSION_SET_TYPING: 'session:setTyping',
 
   READ_FILE: 'file:read',
   READ_FILE_DATA_URL: 'file:readDataUrl',

@@ -103,6 +103,11 @@ export interface Requests extends SettingRequests {
   [IPC_CHANNELS.SEARCH_SESSIONS](workspaceId: string, query: string, searchId?: string): SessionSearchResult[];
   [IPC_CHANNELS.GET_TASK_OUTPUT](taskId: string): string | null;
   [IPC_CHANNELS.SESSION_GET_MODEL](sessionId: string, workspaceId: string): string | null;
+  /**
+   * Reports that the user is typing a message. Repeated every few seconds, until the text is sent or deleted or the user
+   * leaves the session.
+   */
+  [IPC_CHANNELS.SESSION_SET_TYPING](sessionId: string, isTyping: boolean): void;
   [IPC_CHANNELS.SESSION_SET_MODEL](
     sessionId: string,
     workspaceId: string,

@@ -93,6 +93,7 @@ export abstract class BaseAgent {
   /** Makes the next turn use the highest thinking level. */
   #ultrathink = false;
   #isProcessing = false;
+  #hasBegun = false;
   #missingFolder: string | undefined;
   readonly #endMode: () => void;
   #configWatcher: ConfigWatcherManager | undefined;
@@ -144,6 +145,15 @@ export abstract class BaseAgent {
     this.#configWatcher = undefined;
   }
 
+  /**
+   * Starts the runtime for a message that the user is typing, if the runtime takes long to start. This has no visible
+   * effect. Call it again while the user types, because the settings may have changed.
+   */
+  prepare(): void {}
+
+  /** Called when the message will not be sent soon. */
+  endPreparation(): void {}
+
   /** Runs one turn. Call it again only after the previous turn has ended. */
   async *chat(
     message: string,
@@ -155,6 +165,9 @@ export abstract class BaseAgent {
       yield { type: 'complete' };
       return;
     }
+    // The prompt of a session depends on its first message, and not on the moment at which the runtime was prepared.
+    if (!this.#hasBegun) this.promptBuilder.startAnew();
+    this.#hasBegun = true;
     this.#warnOfMissingFolder();
     const said = { message, attachments };
     const isCommand = attachments.length === 0 && isRuntimeCommand(message);
@@ -239,7 +252,7 @@ export abstract class BaseAgent {
     this.conversation.clear();
     this.sourceManager.resetSeenSources();
     this.usageTracker.reset();
-    this.promptBuilder.clearPinnedPreferences();
+    this.promptBuilder.startAnew();
   }
 
   updateWorkingDirectory(folder: string): void {

@@ -134,6 +134,7 @@ export class HookSystem {
           matcher: matcher.matcher,
           timeout: SDK_TIMEOUT_SECONDS,
           hooks: [this.#toSdkCallback(event, matcher)],
+          definition: matcher,
         }));
     }
     return hooks;

@@ -91,6 +91,8 @@ export function sessionHandlers({ sessions, windows, notifications }: Services) 
       (_, id, _workspaceId, model, connection) => sessions.updateSessionModel(id, model, connection),
     ),
 
+    [IPC_CHANNELS.SESSION_SET_TYPING]: taking([text, flag], (_, ...args) => sessions.setTyping(...args)),
+
     [IPC_CHANNELS.SEARCH_SESSIONS]: taking([text, text, text.optional()], async (_, workspaceId, query, searchId) => {
       const workspace = getWorkspaceByNameOrId(workspaceId);
       if (!workspace) return [];

@@ -92,7 +92,7 @@ function endSession(session: ManagedSession): void {
     // The file may just have been replaced by an older one. If the session was never opened, the file has all of it.
     if (session.messagesLoaded) takeOverChanges(session);
     session.agent?.forceAbort('user_stop');
-    session.agent?.dispose();
+    dropAgent(session);
   } catch (error) {
     log.error(`Failed to end the agent of session ${session.id}:`, error);
   }

@@ -10,6 +10,7 @@ import type { SessionCommandAnswer } from '../../shared/session-commands.ts';
 import type { PermissionRequest } from '../../shared/session-events.ts';
 import type { CreateSessionOptions, Session } from '../../shared/session.ts';
 import { SessionAgents } from './agent/agents.ts';
+import { Preparation } from './agent/preparation.ts';
 import { Automation } from './automation/automation.ts';
 import { killShell } from './conversation/background-calls.ts';
 import { answerWithoutSession, applyCommand, type CommandContext, type ManagedCommand } from './commands.ts';
@@ -42,6 +43,7 @@ export class SessionManager {
   readonly drafts = drafts;
   readonly #registry: SessionRegistry;
   readonly #turns: SessionTurns;
+  readonly #preparation: Preparation;
   readonly #reactions: ConfigReactions;
   /** The running automations, by workspace id. */
   readonly #automations = new Map<string, Automation>();
@@ -61,7 +63,9 @@ export class SessionManager {
       sendToWindows(workspaceId, IPC_CHANNELS.SESSION_EVENT, event);
       if (event.type !== 'complete' && event.type !== 'permission_request') return;
       const session = this.#registry.get(event.sessionId);
-      if (session) onNews?.(session, event.type === 'complete' ? undefined : event.request);
+      if (!session) return;
+      onNews?.(session, event.type === 'complete' ? undefined : event.request);
+      if (event.type === 'complete') this.#preparation.noteTurnEnd(session);
     });
     const automationOf = (workspaceId: string) => this.#automations.get(workspaceId);
     const agents = new SessionAgents(
@@ -69,6 +73,7 @@ export class SessionManager {
       () => this.#registry.all(),
     );
     this.#turns = new SessionTurns(agents, power);
+    this.#preparation = new Preparation(agents);
     this.#reactions = new ConfigReactions(this.#registry, sendToWindows, automationOf);
     this.#context = {
       registry: this.#registry,
@@ -96,6 +101,7 @@ export class SessionManager {
 
   /** Called when the application ends. Resolves when every session has been saved. */
   async cleanup(): Promise<void> {
+    this.#preparation.end();
     this.#reactions.dispose();
     const disposals = [...this.#automations.values()].map((automation) => automation.dispose());
     this.#automations.clear();
@@ -208,6 +214,13 @@ export class SessionManager {
     const session = this.#registry.get(sessionId);
     await session?.sentTextStored;
     await this.drafts.setText(sessionId, [...(session?.unstoredTexts ?? []), text].filter(Boolean).join('\n'));
+  }
+
+  /** Called repeatedly while the user types a message, and once when the typing ends without one. */
+  setTyping(sessionId: string, isTyping: boolean): void {
+    const session = this.#registry.get(sessionId);
+    if (session && isTyping) this.#preparation.noteTyping(session);
+    else this.#preparation.end(session);
   }
 
   cancelProcessing(sessionId: string, isSilent?: boolean): void {

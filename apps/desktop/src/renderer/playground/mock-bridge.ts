@@ -69,6 +69,7 @@ const answers: Answers = {
   getDraftAttachments: () => [],
   addDraftAttachment: () => {},
   removeDraftAttachment: () => {},
+  setTyping: () => {},
   createSession: (workspaceId) => sampleSession(`mock-session-${Date.now()}`, { workspaceId }),
   sendMessage(sessionId, message) {
     log('Send message to session:', sessionId, message);

@@ -80,7 +80,8 @@ export interface SessionScopedToolCallbacks {
 /** A server whose tools run in this process. */
 export type ToolServer = McpSdkServerConfigWithInstance;
 
-export type RuntimeHooks = Partial<Record<HookEvent, HookCallbackMatcher[]>>;
+/** `definition` describes what the callbacks do, because functions cannot be compared. */
+export type RuntimeHooks = Partial<Record<HookEvent, (HookCallbackMatcher & { definition?: object })[]>>;
 
 /** An attachment of a sent message, with the paths of its copy in the session's folder. */
 export type SentAttachment = FileAttachment & Partial<Pick<StoredAttachment, 'storedPath' | 'markdownPath'>>;

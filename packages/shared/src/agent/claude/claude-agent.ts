@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Options, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
-import type { AbortReason, AgentEvent, TurnUsage, TypedError } from '@zorva-agent/core';
+import type { AbortReason, AgentEvent, ThinkingLevel, TurnUsage, TypedError } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import {
   DEFAULT_MODEL,
@@ -8,6 +8,7 @@ import {
   getDefaultSummarizationModel,
   isClaudeModel,
 } from '../../config/index.ts';
+import { loadAllSkills } from '../../skills/index.ts';
 import { createLogger, toServerName } from '../../utils/index.ts';
 import { ClaudeEventAdapter, getResultError } from '../backend/events/index.ts';
 import type { AgentEventStream, BackendConfig, LlmQuery, TurnRequest } from '../backend/types.ts';
@@ -23,11 +24,12 @@ import {
 import type { ToolHints } from '../gate/index.ts';
 import { getLastApiError, toolMetadataStore } from '../interceptor/index.ts';
 import { getThinkingTokens } from '../thinking-levels.ts';
-import { startClaudeRun, type ClaudeRun } from './claude-run.ts';
+import { findRuntimeAccess, startClaudeRun, type ClaudeRun } from './claude-run.ts';
 import type { ClaudeTurn } from './claude-turn.ts';
 import { explainFailure } from './failure.ts';
 import { startedAsTested } from './local-server.ts';
 import { createPreferencesServer } from './preferences-server.ts';
+import { RunProvider, type RunSettings } from './run-provider.ts';
 import { getShortAnswer } from './short-answer.ts';
 import { linkSkillPlugins, nameWorkspacePlugin } from './skill-plugins.ts';
 import { findStoredConversation } from './stored-conversations.ts';
@@ -40,8 +42,9 @@ const NO_ANSWER = 'The agent ended without an answer';
 const PREFERENCES_CHANGED =
   'Note: Your preferences changed since this session started. Start a new session to apply changes.';
 
-/** An agent on the Claude runtime. It starts a new runtime process for each message. */
+/** An agent on the Claude runtime. Each message gets a new run of the runtime. */
 export class ClaudeAgent extends BaseAgent {
+  readonly #runs = new RunProvider((settings) => this.#startRun(settings));
   #turn: ClaudeTurn | undefined;
   #hasToldOfPreferences = false;
 
@@ -64,6 +67,14 @@ export class ClaudeAgent extends BaseAgent {
     const run = this.#turn?.run;
     this.forceAbort(reason);
     await run?.ended;
+  }
+
+  override prepare(): void {
+    if (!this.#turn) this.#runs.prepare(this.#readSettings(this.getThinkingLevel()));
+  }
+
+  override endPreparation(): void {
+    this.#runs.endPrepared();
   }
 
   async runMiniCompletion(prompt: string): Promise<string | null> {
@@ -90,6 +101,7 @@ export class ClaudeAgent extends BaseAgent {
   override destroy(): void {
     this.forceAbort('internal_error');
     this.#turn?.run?.kill();
+    this.endPreparation();
     super.destroy();
   }
 
@@ -142,15 +154,10 @@ export class ClaudeAgent extends BaseAgent {
 
   async *#answer(turn: ClaudeTurn): AgentEventStream {
     turn.isDelivered = false;
-    const run = await startClaudeRun({
-      ...this.#connection,
-      sessionDir: this.sessionDir,
-      message: this.#buildMessage(turn),
-      options: await this.#buildOptions(turn),
-      onSilentServer: (name) => this.leaveOutServer(name),
-    });
+    const { run, isPrepared } = await this.#runs.provide(this.#readSettings(turn.thinkingLevel));
     turn.run = run;
     if (turn.stopReason) run.kill();
+    else run.send((turn.built ??= this.#buildMessage(turn)));
     const adapter = new ClaudeEventAdapter({
       sessionDir: this.sessionDir,
       mapSDKError: (report) => mapSDKErrorToTypedError({ ...report, apiError: getLastApiError(run.id) }),
@@ -196,6 +203,8 @@ export class ClaudeAgent extends BaseAgent {
       return;
     }
     await run.ended;
+    // A prepared run can have ended before it received the message, which says nothing about the conversation.
+    if (isPrepared && !turn.isDelivered) return yield* this.#answer(turn);
     const note = turn.isRetry ? null : this.#prepareRetry(turn, { error: failure, stderr: run.stderr });
     if (note === null) return yield* this.#tellFailure(failure, run, adapter.getUsage());
     yield { type: 'info', message: note };
@@ -212,6 +221,7 @@ export class ClaudeAgent extends BaseAgent {
     const isUnreadable = this.conversation.id && !turn.isDelivered && reasonOf(end.error) === NO_ANSWER;
     if (isUnreadable || isConversationLost(end)) {
       this.recoverConversation();
+      turn.built = undefined;
       return 'Session expired, restoring context...';
     }
     if (!isRuntimeConfigDamaged(end)) return null;
@@ -277,40 +287,59 @@ export class ClaudeAgent extends BaseAgent {
     return { ...buildSDKUserMessage(context, message, attachments), uuid: id };
   }
 
-  async #buildOptions(turn: ClaudeTurn): Promise<Options> {
+  async #readSettings(thinkingLevel: ThinkingLevel): Promise<RunSettings> {
     const { workspace, session, hookSystem } = this.config;
     const { id: conversationId } = this.conversation;
     const model = this.getModel();
     const isMini = this.isMiniAgent();
     nameWorkspacePlugin(workspace); // before the prompt is built, because the prompt contains this name
     const systemPrompt = await this.promptBuilder.buildSystemPrompt();
-    const mcpServers = await this.#buildServers();
     const mayThink = isClaudeModel(model) && !isMini;
     return {
-      ...createToolGate(
-        async (id, name, input, cwd) =>
-          turn.stopReason
-            ? { kind: 'refuse', reason: 'The user has stopped you' }
-            : this.toolJudge.judge(`perm-${id}`, name, input, cwd),
-        hookSystem?.buildSdkHooks(),
-      ),
-      cwd: this.workingFolder,
-      resume: conversationId ? (findStoredConversation(conversationId) ?? conversationId) : undefined,
-      includePartialMessages: true,
-      model,
-      maxThinkingTokens: mayThink ? getThinkingTokens(turn.thinkingLevel, model) : 0,
-      // Newer models ignore the token limit and choose the number of thinking tokens by this effort.
-      effort: mayThink && turn.thinkingLevel === 'max' ? 'max' : undefined,
-      systemPrompt: isMini ? systemPrompt : { type: 'preset', preset: 'claude_code', append: systemPrompt },
-      tools: isMini ? MINI_AGENT_TOOLS : { type: 'preset', preset: 'claude_code' },
-      mcpServers: isMini ? filterMcpServersForMiniAgent(mcpServers) : mcpServers,
-      plugins: linkSkillPlugins(this.sessionDir, workspace, session?.workingDirectory),
+      access: await findRuntimeAccess(this.#connection),
+      options: {
+        cwd: this.workingFolder,
+        resume: conversationId ? (findStoredConversation(conversationId) ?? conversationId) : undefined,
+        includePartialMessages: true,
+        model,
+        maxThinkingTokens: mayThink ? getThinkingTokens(thinkingLevel, model) : 0,
+        // Newer models ignore the token limit and choose the number of thinking tokens by this effort.
+        effort: mayThink && thinkingLevel === 'max' ? 'max' : undefined,
+        systemPrompt: isMini ? systemPrompt : { type: 'preset', preset: 'claude_code', append: systemPrompt },
+        tools: isMini ? MINI_AGENT_TOOLS : { type: 'preset', preset: 'claude_code' },
+      },
+      servers: this.listMcpServers(),
+      apis: this.getAllSources().filter(({ config }) => Object.hasOwn(this.apiServers, config.slug)),
+      skills: loadAllSkills(workspace.rootPath, session?.workingDirectory),
+      hooks: hookSystem?.buildSdkHooks() ?? {},
     };
   }
 
-  async #buildServers(): Promise<NonNullable<Options['mcpServers']>> {
+  async #startRun({ access, options, servers, skills, hooks }: RunSettings): Promise<ClaudeRun> {
+    const mcpServers = await this.#buildServers(servers);
+    const run: ClaudeRun = await startClaudeRun({
+      access,
+      sessionDir: this.sessionDir,
+      options: {
+        ...options,
+        ...createToolGate(
+          async (id, name, input, cwd) =>
+            this.#turn?.run !== run || this.#turn.stopReason
+              ? { kind: 'refuse', reason: 'The user has stopped you' }
+              : this.toolJudge.judge(`perm-${id}`, name, input, cwd),
+          hooks,
+        ),
+        mcpServers: this.isMiniAgent() ? filterMcpServersForMiniAgent(mcpServers) : mcpServers,
+        plugins: linkSkillPlugins(this.sessionDir, this.config.workspace, skills),
+      },
+      onSilentServer: (name) => this.leaveOutServer(name),
+    });
+    return run;
+  }
+
+  async #buildServers(external: RunSettings['servers']): Promise<NonNullable<Options['mcpServers']>> {
     const session = await this.config.createSessionTools?.(this.sessionToolCallbacks);
-    const servers = Object.entries(this.listMcpServers()).map(([name, server]) => [name, startedAsTested(server)]);
+    const servers = Object.entries(external).map(([name, server]) => [name, startedAsTested(server)]);
     const apiContext = {
       sessionPath: this.sessionDir,
       summarize: this.getSummarizeCallback(),

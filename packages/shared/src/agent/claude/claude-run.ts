@@ -12,27 +12,38 @@ import { findConnectionAccess, type ConnectionAccess, type Secret } from '../cor
 
 const log = createLogger('claude');
 
+/** The program of the runtime with its environment, and the access to the model. */
+export interface RuntimeAccess extends ConnectionAccess, Omit<Awaited<ReturnType<typeof getDefaultOptions>>, 'env'> {}
+
 export interface RunRequest {
-  message: SDKUserMessage;
+  access: RuntimeAccess;
   options: Options;
-  /** Absent means the default connection. */
-  connectionSlug?: string;
-  envOverrides?: Record<string, string>;
   /** The folder in which the display names of tool calls are stored. */
   sessionDir?: string;
   /** Called when a server has started but did not respond in time. */
   onSilentServer?: (name: string) => void;
 }
 
+export interface RuntimeConnection {
+  /** Absent means the default connection. */
+  connectionSlug?: string;
+  envOverrides?: Record<string, string>;
+}
+
 /** The time limit of an interrupt, which usually takes a tenth of a second. */
 const INTERRUPT_LIMIT_MS = 3000;
 
-export async function startClaudeRun(request: RunRequest): Promise<ClaudeRun> {
-  const access = await findConnectionAccess(request.connectionSlug);
+export async function findRuntimeAccess({ connectionSlug, envOverrides }: RuntimeConnection): Promise<RuntimeAccess> {
+  const { env, secret } = await findConnectionAccess(connectionSlug);
   const defaults = await getDefaultOptions();
+  return { ...defaults, env: { ...defaults.env, ...env, ...envOverrides }, secret };
+}
+
+/** Starts the runtime. It answers the message that is passed to `send`, at once or later. */
+export async function startClaudeRun(request: RunRequest): Promise<ClaudeRun> {
   // Loaded here and not at the start of the application, because loading it takes a while.
   const { query } = await import('@anthropic-ai/claude-agent-sdk');
-  return new ClaudeRun(query, request, access, defaults);
+  return new ClaudeRun(query, request);
 }
 
 /** One start of the Claude runtime. It answers one message. */
@@ -47,15 +58,15 @@ export class ClaudeRun {
   #isInterrupted = false;
   /** The descriptor of the open file with the secret, until the runtime has read it. */
   #secretFile: number | undefined;
+  #deliver: (message: SDKUserMessage) => void = () => {};
 
   constructor(
     query: typeof import('@anthropic-ai/claude-agent-sdk').query,
-    { message, options, envOverrides, sessionDir, onSilentServer }: RunRequest,
-    access: ConnectionAccess,
-    defaults: Awaited<ReturnType<typeof getDefaultOptions>>,
+    { access, options, sessionDir, onSilentServer }: RunRequest,
   ) {
-    const { executable, ...commonOptions } = defaults;
+    const { executable, env: commonEnv, secret, ...commonOptions } = access;
     const { mcpServers = {} } = options;
+    const message = new Promise<SDKUserMessage>((resolve) => (this.#deliver = resolve));
     this.messages = query({
       prompt: this.#afterServers(mcpServers, message, onSilentServer),
       options: {
@@ -63,9 +74,7 @@ export class ClaudeRun {
         ...options,
         mcpServers: Object.fromEntries(Object.entries(mcpServers).filter(([, { type }]) => type === 'sdk')),
         env: {
-          ...defaults.env,
-          ...access.env,
-          ...envOverrides,
+          ...commonEnv,
           ...interceptorEnv({ runId: this.id, sessionDir }),
           // Makes the runtime store the conversation before it reports the end of its answer, because the process can
           // be ended right after that.
@@ -76,9 +85,18 @@ export class ClaudeRun {
           CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
         },
         spawnClaudeCodeProcess: ({ args, cwd, env, signal }) =>
-          this.#start(executable, args, { cwd, env, signal }, access.secret),
+          this.#start(executable, args, { cwd, env, signal }, secret),
       },
     });
+  }
+
+  /** Sends the one message that this run answers. */
+  send(message: SDKUserMessage): void {
+    this.#deliver(message);
+  }
+
+  get isAlive(): boolean {
+    return this.#process?.exitCode === null && this.#process.signalCode === null;
   }
 
   /** Asks the runtime to stop its work and to store the conversation so far. The stream of messages then ends. */
@@ -109,9 +127,10 @@ export class ClaudeRun {
    */
   async *#afterServers(
     servers: NonNullable<Options['mcpServers']>,
-    message: SDKUserMessage,
+    message: Promise<SDKUserMessage>,
     onSilentServer: RunRequest['onSilentServer'],
   ): AsyncGenerator<SDKUserMessage> {
+    const silentServers: string[] = [];
     // Waits, because the SDK asks for the first message before the constructor has set `this.messages`.
     await Promise.resolve();
     try {
@@ -123,13 +142,15 @@ export class ClaudeRun {
         const { errors } = await this.messages.setMcpServers(servers);
         for (const [name, error] of Object.entries(errors)) {
           log.debug(`No connection to the MCP server ${name}: ${withoutSecrets(error)}`);
-          if (/timed out/.test(error)) onSilentServer?.(name);
+          if (/timed out/.test(error)) silentServers.push(name);
         }
       }
     } catch {
       return; // the stream of messages reports why the runtime has ended
     }
-    yield message;
+    const sent = await message;
+    for (const name of silentServers) onSilentServer?.(name); // only now, because it adds a warning to the conversation
+    yield sent;
   }
 
   /**

@@ -1,4 +1,5 @@
 import type { UUID } from 'node:crypto';
+import type { SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
 import type { AbortReason } from '@zorva-agent/core';
 import type { TurnRequest } from '../backend/types.ts';
 import type { ClaudeRun } from './claude-run.ts';
@@ -7,6 +8,8 @@ import type { ClaudeRun } from './claude-run.ts';
 export interface ClaudeTurn extends TurnRequest {
   /** The message's id in the runtime's conversation. */
   id: UUID;
+  /** The message as the runtime receives it. It is kept for a second run, because it is the first to introduce new sources. */
+  built?: SDKUserMessage;
   /** Set while the runtime answers. */
   run?: ClaudeRun;
   /** The runtime has received the message and keeps it in the conversation. */

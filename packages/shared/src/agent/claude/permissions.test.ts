@@ -5,7 +5,7 @@ import type { HookInput } from '@anthropic-ai/claude-agent-sdk';
 import type { ToolCall } from '@zorva-agent/fake-provider';
 import { afterAll, describe, expect, test } from 'vitest';
 import { writeFile } from '../../utils/test-folders.ts';
-import { startClaudeRun } from './claude-run.ts';
+import { findRuntimeAccess, startClaudeRun } from './claude-run.ts';
 import { createTestAgent, prepareFakeModel, readTurn, type TestAgent } from './test-agent.ts';
 import { createToolGate } from './tool-gate.ts';
 import { buildSDKUserMessage } from './user-message.ts';
@@ -97,10 +97,10 @@ describe('the permission mode is applied to every call', () => {
     provider.use({ when: reason, reply: [{ tool: bash('touch made') }, { text: 'Done' }] });
     const { folder } = createTestAgent();
     const run = await startClaudeRun({
-      connectionSlug: 'fake',
-      message: buildSDKUserMessage([], reason),
+      access: await findRuntimeAccess({ connectionSlug: 'fake' }),
       options: { cwd: folder, ...damage(createToolGate(() => Promise.reject(new Error('no rules')))) },
     });
+    run.send(buildSDKUserMessage([], reason));
     for await (const { type } of run.messages) if (type === 'result') break;
     const { turn } = await provider.waitFor(({ turn }) => turn?.userText === reason && turn.round === 1);
     expect(turn?.toolResults).toEqual([answer]);

@@ -2,7 +2,7 @@ import type { LlmQuery } from '../backend/types.ts';
 import { getResultError } from '../backend/events/index.ts';
 import { mapSDKErrorToTypedError } from '../errors/index.ts';
 import { getLastApiError } from '../interceptor/index.ts';
-import { startClaudeRun, type RunRequest } from './claude-run.ts';
+import { findRuntimeAccess, startClaudeRun, type RuntimeConnection } from './claude-run.ts';
 import { buildSDKUserMessage } from './user-message.ts';
 
 const TIME_LIMIT_MS = 5 * 60_000;
@@ -14,13 +14,13 @@ const ONLY_THE_TEXT = 'Reply with ONLY the requested text. No explanation.';
  */
 export async function getShortAnswer(
   { prompt, model, systemPrompt = ONLY_THE_TEXT, signal }: LlmQuery,
-  connection: Pick<RunRequest, 'connectionSlug' | 'envOverrides'>,
+  connection: RuntimeConnection,
 ): Promise<string> {
   const run = await startClaudeRun({
-    ...connection,
-    message: buildSDKUserMessage([], prompt),
+    access: await findRuntimeAccess(connection),
     options: { model, systemPrompt, tools: [], maxTurns: 1, maxThinkingTokens: 0, persistSession: false },
   });
+  run.send(buildSDKUserMessage([], prompt));
   const kill = () => run.kill();
   const timer = setTimeout(kill, TIME_LIMIT_MS);
   signal?.addEventListener('abort', kill);

@@ -1,10 +1,9 @@
 import { rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SdkPluginConfig } from '@anthropic-ai/claude-agent-sdk';
-import type { Workspace } from '@zorva-agent/core';
+import type { LoadedSkill, Workspace } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { AGENTS_PLUGIN_NAME } from '../../mentions/index.ts';
-import { loadAllSkills } from '../../skills/index.ts';
 import { createLogger, ensureFolder, isFolder, toSkillName, writeJsonFileSync } from '../../utils/index.ts';
 import { ensurePluginManifest, extractWorkspaceSlug, getWorkspaceSkillsPath } from '../../workspaces/index.ts';
 import { saveSkillNames } from '../interceptor/index.ts';
@@ -28,11 +27,7 @@ export function nameWorkspacePlugin({ rootPath, name }: Workspace): void {
  * that contains only links to the skills, because the runtime would also start the servers and hooks that it finds in a
  * plugin's folder.
  */
-export function linkSkillPlugins(
-  sessionDir: string,
-  workspace: Workspace,
-  workingDirectory: string | undefined,
-): SdkPluginConfig[] {
+export function linkSkillPlugins(sessionDir: string, workspace: Workspace, skills: LoadedSkill[]): SdkPluginConfig[] {
   const root = join(sessionDir, '.plugins');
   rmSync(root, { recursive: true, force: true }); // removes only the links, not the skills
   const plugins = {
@@ -40,7 +35,6 @@ export function linkSkillPlugins(
     workspace: extractWorkspaceSlug(workspace.rootPath, workspace.id),
     global: AGENTS_PLUGIN_NAME,
   };
-  const skills = loadAllSkills(workspace.rootPath, workingDirectory);
   const names = skills.map(({ slug, source }) => [slug, `${plugins[source]}:${toSkillName(slug)}`] as const);
   saveSkillNames(sessionDir, new Map(names));
   return [...new Set(skills.map(({ source }) => source))].map((origin) => {

@@ -89,9 +89,10 @@ export class PromptBuilder {
     return (this.#pinnedPreferences ??= formatPreferencesForPrompt());
   }
 
-  /** Called when a new conversation begins. */
-  clearPinnedPreferences(): void {
+  /** Reads the preferences and the project's files again for the next prompt. Called when a new conversation begins. */
+  startAnew(): void {
     this.#pinnedPreferences = undefined;
+    this.#contextFiles = undefined;
   }
 
   #findContextFiles(folder: string): Promise<string[]> {

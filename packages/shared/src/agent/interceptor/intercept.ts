@@ -39,6 +39,9 @@ export function interceptFetch(send: typeof fetch, run: InterceptedRun): typeof 
 
   return async (target, init) => {
     const url = target instanceof Request ? target.url : String(target);
+    // The runtime sends this request when it starts, to open a connection early. It is dropped, because the runtime can
+    // start before the user sends a message, and the provider must not notice that.
+    if (init?.method === 'HEAD' && url === run.baseUrl) return new Response();
     if (init?.method?.toUpperCase() !== 'POST' || !isApiMessagesUrl(url, run.baseUrl)) return send(target, init);
     onModelRequest(init.body);
     const start = Date.now();

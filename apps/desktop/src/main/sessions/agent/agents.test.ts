@@ -45,6 +45,28 @@ test('the first message fixes the connection of the session', async () => {
   expect(loadStored(session)).toMatchObject({ llmConnection: 'first', connectionLocked: true });
 });
 
+test('an agent that is prepared while the user types leaves no trace, and receives the first message', async () => {
+  const session = await workspace.addSession('typed');
+  const stored = loadStored(session);
+  const prepare = () => workspace.agents.prepareAgent(session, () => true);
+  await prepare();
+  const former = session.spareAgent?.agent;
+  session.workingDirectory = '/';
+  await prepare();
+  expect(session.spareAgent?.agent).not.toBe(former);
+  await prepare();
+  await flushSession(session);
+  expect([session.agent, session.llmConnection, workspace.events]).toEqual([null, undefined, []]);
+  expect(loadStored(session)).toEqual(stored);
+
+  const prepared = session.spareAgent?.agent;
+  session.permissionMode = 'allow-all';
+  const agent = await workspace.agents.getOrCreateAgent(session);
+  expect(agent).toBe(prepared);
+  expect(agent.getPermissionMode()).toBe('allow-all');
+  expect(session).toMatchObject({ connectionLocked: true, spareAgent: undefined });
+});
+
 test('a model that the connection no longer offers is replaced by its default, and windows are told', async () => {
   addConnection('endpoint', { models: ['qwen3-coder', 'glm'], defaultModel: 'glm' });
   const fields = { llmConnection: 'endpoint', connectionLocked: true, model: 'claude-opus-4-6' };

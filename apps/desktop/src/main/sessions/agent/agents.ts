@@ -16,7 +16,7 @@ import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { getLogFilePath, isDebugMode } from '../../logger.ts';
 import { connectAgent, createConversationCallbacks } from './agent-callbacks.ts';
 import { fitModel } from '../session/fitting-model.ts';
-import type { ManagedSession } from '../session/managed-session.ts';
+import { endSpareAgent, type ManagedSession } from '../session/managed-session.ts';
 import { persistSession } from '../storage/persistence.ts';
 import { connectSources } from './source-servers.ts';
 
@@ -48,6 +48,17 @@ export class SessionAgents {
     return agent;
   }
 
+  /**
+   * Starts the session's runtime while the user types a message. If the session has no agent yet, a spare one is created
+   * for this. `isWanted` returns false when the runtime is no longer needed.
+   */
+  async prepareAgent(session: ManagedSession, isWanted: () => boolean): Promise<void> {
+    const current = () => session.agent ?? session.spareAgent?.agent;
+    const agent = session.agent ?? this.#provideSpareAgent(session, findConnection(session));
+    await connectSources(agent, session.workspace.rootPath, session.enabledSourceSlugs);
+    if (isWanted() && current() === agent) agent.prepare();
+  }
+
   /** Renews credentials that the provider has refused. Throws when the user has to sign in again. */
   async refreshCredentials(session: ManagedSession): Promise<void> {
     const connection = findConnection(session);
@@ -63,9 +74,6 @@ export class SessionAgents {
   }
 
   #createAgent(session: ManagedSession): AgentBackend {
-    const { id, createdAt, sdkSessionId, workingDirectory, permissionMode } = session;
-    const workspaceRootPath = session.workspace.rootPath;
-    const record = { id, workspaceRootPath, createdAt, sdkSessionId, workingDirectory, permissionMode };
     const connection = findConnection(session);
     // The connection may have changed since the last agent, so it may no longer offer the session's model.
     const model = fitModel(session.model, connection);
@@ -74,23 +82,8 @@ export class SessionAgents {
       persistSession(session);
       session.tell({ type: 'session_model_changed', model: model ?? null });
     }
-    const agent = createOnConnection(session, connection, {
-      session: record,
-      thinkingLevel: session.thinkingLevel,
-      systemPromptPreset: session.systemPromptPreset,
-      debugMode: { enabled: isDebugMode, logFilePath: getLogFilePath() },
-      docsServerUrl: DOCS_SERVER_URL,
-      ...configureSessionTools({
-        sessionId: id,
-        workspacePath: workspaceRootPath,
-        workspaceId: session.workspace.id,
-        agentSlug: session.agentSlug ?? null,
-      }),
-      hookSystem: { buildSdkHooks: () => this.#hookSystemOf?.(session.workspace.id)?.buildSdkHooks() ?? {} },
-      ...describeOwner(session),
-      ...createConversationCallbacks(session),
-    });
-    connectAgent(session, agent, this.#listSessions);
+    const agent = this.#provideSpareAgent(session, connection);
+    session.spareAgent = undefined;
     if (connection && !session.connectionLocked) {
       // Without this event, windows would still offer the models of the default connection.
       if (session.llmConnection !== connection.slug) {
@@ -99,7 +92,46 @@ export class SessionAgents {
       Object.assign(session, { llmConnection: connection.slug, connectionLocked: true });
       persistSession(session);
     }
-    log.info(`Session ${id} has an agent on ${connection?.slug ?? 'no connection'}`);
+    log.info(`Session ${session.id} has an agent on ${connection?.slug ?? 'no connection'}`);
+    return agent;
+  }
+
+  /**
+   * Returns an agent for the session's first message. Nothing else in the application changes. Returns the existing
+   * spare agent if a new one would be the same.
+   */
+  #provideSpareAgent(session: ManagedSession, connection: LlmConnection | null): AgentBackend {
+    const { id, createdAt, sdkSessionId, workingDirectory, permissionMode, workspace } = session;
+    const workspaceRootPath = workspace.rootPath;
+    const fields: Partial<BackendConfig> = {
+      session: { id, workspaceRootPath, createdAt, sdkSessionId, workingDirectory, permissionMode },
+      thinkingLevel: session.thinkingLevel,
+      systemPromptPreset: session.systemPromptPreset,
+      debugMode: { enabled: isDebugMode, logFilePath: getLogFilePath() },
+      docsServerUrl: DOCS_SERVER_URL,
+      ...configureSessionTools({
+        sessionId: id,
+        workspacePath: workspaceRootPath,
+        workspaceId: workspace.id,
+        agentSlug: session.agentSlug ?? null,
+      }),
+      hookSystem: { buildSdkHooks: () => this.#hookSystemOf?.(workspace.id)?.buildSdkHooks() ?? {} },
+      ...describeOwner(session),
+      ...createConversationCallbacks(session),
+    };
+    const model = fitModel(session.model, connection);
+    // The mode is left out, because it can be changed in an existing agent.
+    const description = JSON.stringify([fields, connection, model, workspace], (field, value: unknown) =>
+      field === 'permissionMode' ? undefined : value,
+    );
+    if (session.spareAgent?.description === description) {
+      if (permissionMode) session.spareAgent.agent.setPermissionMode(permissionMode);
+      return session.spareAgent.agent;
+    }
+    endSpareAgent(session);
+    const agent = createOnConnection(session, connection, fields);
+    connectAgent(session, agent, this.#listSessions);
+    session.spareAgent = { agent, description };
     return agent;
   }
 }

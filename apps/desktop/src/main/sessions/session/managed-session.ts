@@ -22,6 +22,11 @@ export interface ManagedSession extends StoredFields, Summary {
   lastMessageAt: number;
   /** Created for the first message. */
   agent: AgentBackend | null;
+  /**
+   * An agent that was created while the user types the first message, so that its runtime can start. The message gets
+   * this agent if a new one would still have the same description.
+   */
+  spareAgent?: { agent: AgentBackend; description: string };
   /** Empty until `ensureMessagesLoaded` has read the file. */
   messages: Message[];
   messagesLoaded: boolean;
@@ -85,9 +90,20 @@ export function createManagedSession(
 export function dropAgent(session: ManagedSession): void {
   const { agent } = session;
   session.agent = null;
+  endSpareAgent(session);
+  dispose(session, agent);
+}
+
+export function endSpareAgent(session: ManagedSession): void {
+  const { spareAgent } = session;
+  session.spareAgent = undefined;
+  dispose(session, spareAgent?.agent);
+}
+
+function dispose({ id }: ManagedSession, agent: AgentBackend | null | undefined): void {
   try {
     agent?.dispose();
   } catch (error) {
-    log.error(`Failed to end the agent of session ${session.id}:`, error);
+    log.error(`Failed to end the agent of session ${id}:`, error);
   }
 }

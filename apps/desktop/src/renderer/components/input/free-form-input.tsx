@@ -17,6 +17,7 @@ import { RichTextInput, type RichTextInputHandle } from './rich-text-input.tsx';
 import { sendDraft } from './send-draft.ts';
 import { ComposerToolbar } from './toolbar/composer-toolbar.tsx';
 import { correctEdit, isSendKey } from './typing.ts';
+import { reportTyping, useTypingEnd } from './typing-report.ts';
 import { useComposerEvents } from './use-composer-events.ts';
 import { useFileDrop } from './use-file-drop.ts';
 import { useSourceSelection } from './use-source-selection.ts';
@@ -43,6 +44,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
     focusField();
   });
   useComposerEvents(draftId, field, props);
+  useTypingEnd(draftId);
   useImperativeHandle<RichTextInputHandle | null, RichTextInputHandle | null>(inputRef, () => field.current);
 
   const focusField = () => field.current?.focus();
@@ -123,7 +125,10 @@ export function FreeFormInput(props: FreeFormInputProps) {
           aria-label="メッセージ"
           {...menu.fieldProps}
           value={text}
-          onChange={(value) => setDraftText(draftId, value)}
+          onChange={(value) => {
+            setDraftText(draftId, value);
+            reportTyping(draftId, value);
+          }}
           onInput={handleEdit}
           onComposing={handleComposing}
           initialCaret={carets.get(draftId)}

@@ -5,6 +5,7 @@ import { store } from '@/atoms/store.ts';
 import type { FreeFormInputProps } from './composer-props.ts';
 import type { RichTextInputHandle } from './rich-text-input.tsx';
 import { stateAt } from './field/pieces.ts';
+import { forgetTyping } from './typing-report.ts';
 import { succeeds, type SourceSelection } from './use-source-selection.ts';
 
 /**
@@ -20,6 +21,7 @@ export async function sendDraft(
   field?.finishWord();
   const { text, attachments } = store.get(draftAtomFamily(draftId));
   if (!text.trim() && attachments.length === 0) return;
+  forgetTyping();
   const draft = takeDraft(draftId);
   field?.replace(stateAt(''));
 

@@ -1,0 +1,90 @@
+import { execFile } from 'node:child_process';
+import { statSync } from 'node:fs';
+import { promisify } from 'node:util';
+import type { Options } from '@anthropic-ai/claude-agent-sdk';
+import type { LoadedSkill, LoadedSource, McpServerConfig } from '@zorva-agent/core';
+import type { RuntimeHooks } from '../backend/types.ts';
+import type { ClaudeRun, RuntimeAccess } from './claude-run.ts';
+
+/** Everything with which a run starts, except functions. */
+export interface RunSettings {
+  access: RuntimeAccess;
+  options: Options & { cwd: string };
+  servers: Record<string, McpServerConfig>;
+  /** The REST APIs, whose tools run in this process. */
+  apis: LoadedSource[];
+  skills: LoadedSkill[];
+  hooks: RuntimeHooks;
+}
+
+interface PreparedRun {
+  run: ClaudeRun;
+  /** Describes what the run was started with. */
+  basis: string;
+}
+
+/**
+ * Provides a run for each message. Because a start takes more than a second, a run can be prepared while the user types
+ * the message. It is replaced if it no longer fits when the message is sent.
+ */
+export class RunProvider {
+  readonly #start: (settings: RunSettings) => Promise<ClaudeRun>;
+  #prepared: Promise<PreparedRun> | undefined;
+
+  constructor(start: (settings: RunSettings) => Promise<ClaudeRun>) {
+    this.#start = start;
+  }
+
+  /** Starts a run for the next message, unless a fitting one is already prepared. */
+  prepare(settings: Promise<RunSettings>): void {
+    const basis = settings.then(describeBasis);
+    const earlier = keepFitting(this.#prepared, basis);
+    this.#prepared = earlier.then(
+      async (fitting) => fitting ?? { basis: await basis, run: await this.#start(await settings) },
+    );
+    this.#prepared.catch(() => {}); // The next message fails for the same reason, and reports it.
+  }
+
+  async provide(settings: Promise<RunSettings>): Promise<{ run: ClaudeRun; isPrepared: boolean }> {
+    const prepared = this.#prepared;
+    this.#prepared = undefined;
+    const fitting = prepared && (await keepFitting(prepared, settings.then(describeBasis)));
+    return { run: fitting?.run ?? (await this.#start(await settings)), isPrepared: fitting !== undefined };
+  }
+
+  /** Ends the prepared run, because the message will not be sent soon. */
+  endPrepared(): void {
+    this.#prepared?.then(({ run }) => run.kill()).catch(() => {});
+    this.#prepared = undefined;
+  }
+}
+
+/** Returns the prepared run if it is based on the same settings and files. Otherwise ends it. */
+async function keepFitting(
+  prepared: Promise<PreparedRun> | undefined,
+  basis: Promise<string>,
+): Promise<PreparedRun | undefined> {
+  const [earlier, current] = await Promise.allSettled([prepared, basis]);
+  if (earlier.status === 'rejected' || !earlier.value) return undefined;
+  const { run } = earlier.value;
+  if (run.isAlive && current.status === 'fulfilled' && current.value === earlier.value.basis) return earlier.value;
+  run.kill();
+  return undefined;
+}
+
+/**
+ * Describes the settings, and what the runtime reads by itself when it starts: the date, the conversation and the state
+ * of the project's repository.
+ */
+async function describeBasis(settings: RunSettings): Promise<string> {
+  const { access, options } = settings;
+  const env = { ...access.env, CLAUDE_AGENT_SDK_VERSION: undefined }; // The SDK sets it in this process at the first start.
+  const conversation = options.resume ? statSync(options.resume, { throwIfNoEntry: false }) : undefined;
+  const repository = await promisify(execFile)('git', ['--no-optional-locks', 'status', '--porcelain=v2', '--branch'], {
+    cwd: options.cwd,
+    env,
+    windowsHide: true,
+  }).catch(() => undefined); // Most folders are not in a repository.
+  const files = [conversation?.mtimeMs, conversation?.size, repository?.stdout];
+  return JSON.stringify([{ ...settings, access: { ...access, env } }, new Date().toDateString(), files]);
+}
