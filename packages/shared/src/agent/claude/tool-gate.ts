@@ -4,6 +4,7 @@ import * as z from 'zod';
 import type { RuntimeHooks } from '../backend/types.ts';
 import { withSlashes } from '../commands/index.ts';
 import type { PreparedInput } from '../core/tool-input.ts';
+import { applyGlobs } from './search-globs.ts';
 
 /** Returns a refusal, or the adjusted input for the tool. */
 type Judge = (toolUseId: string, toolName: string, toolInput: unknown, cwd: string) => Promise<PreparedInput>;
@@ -31,7 +32,8 @@ export function createToolGate(
     }));
     if (verdict.kind === 'refuse') return blockWithReason(verdict.reason);
     letThrough.add(id);
-    const updatedInput = verdict.updatedInput ?? readable;
+    const judged = verdict.updatedInput ?? readable;
+    const updatedInput = applyGlobs(name, judged ?? tool_input, cwd) ?? judged;
     return { hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'allow', updatedInput } };
   };
 
