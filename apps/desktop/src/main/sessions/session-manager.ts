@@ -219,7 +219,8 @@ export class SessionManager {
   /** Called repeatedly while the user types a message, and once when the typing ends without one. */
   setTyping(sessionId: string, isTyping: boolean): void {
     const session = this.#registry.get(sessionId);
-    if (session && isTyping) this.#preparation.noteTyping(session);
+    if (!session) return;
+    if (isTyping) this.#preparation.noteTyping(session);
     else this.#preparation.end(session);
   }
 

@@ -1,8 +1,11 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test, vi } from 'vitest';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
+import { addLlmConnection } from '../../config/index.ts';
 import { getCredentialManager } from '../../credentials/index.ts';
 import { findProcessesWith, isProcessRunning } from '../../utils/index.ts';
 import type { RuntimeHooks } from '../backend/types.ts';
@@ -34,13 +37,19 @@ async function prepare({ agent, folder }: TestAgent, reason = 'the runtime'): Pr
   return runtimesOf(folder)[0];
 }
 
+/** Waits until the runtime has started. It has then read the secret, and the file with the secret is empty. */
+async function untilReady(runtime: number | undefined): Promise<void> {
+  await expect.poll(() => readFileSync(`/proc/${runtime}/fd/3`, 'utf8')).toBe('');
+  await sleep(500);
+}
+
 test('a prepared runtime answers the message, and does nothing before it', async () => {
   const onHook = vi.fn(async () => ({ continue: true }));
   const buildSdkHooks = () => ({ SessionStart: [{ hooks: [onHook] }], UserPromptSubmit: [{ hooks: [onHook] }] });
   const session = createTestAgent({}, { hookSystem: { buildSdkHooks } });
   const before = provider.requests.length;
   const prepared = await prepare(session);
-  await new Promise((resolve) => setTimeout(resolve, 3000));
+  await untilReady(prepared);
   session.agent.prepare();
   expect(provider.requests).toHaveLength(before);
   expect(onHook).not.toHaveBeenCalled();
@@ -51,6 +60,27 @@ test('a prepared runtime answers the message, and does nothing before it', async
   expect(await findAnswering(session)).toBe(next);
   expect(historyAt(provider, 'runtime')).toHaveLength(7);
   await expect.poll(() => runtimesOf(session.folder)).toEqual([]);
+});
+
+test('a prepared runtime connects to no server of the provider', async () => {
+  const connections: (string | undefined)[] = [];
+  const proxy = createServer().on('connect', ({ url }, socket) => {
+    connections.push(url);
+    socket.on('error', () => {}).end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+  });
+  await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void proxy.close());
+  const address = proxy.address();
+  const HTTPS_PROXY = `http://127.0.0.1:${typeof address === 'object' && address?.port}`;
+  const common = { name: 'Direct', providerType: 'anthropic', authType: 'api_key', createdAt: 1 } as const;
+  addLlmConnection({ slug: 'direct', ...common });
+  await getCredentialManager().setLlmApiKey('direct', 'key');
+  const envOverrides = { HTTPS_PROXY, CLAUDE_CODE_MAX_RETRIES: '0' };
+  const session = createTestAgent({}, { connectionSlug: 'direct', envOverrides });
+  await untilReady(await prepare(session));
+  expect(connections).toEqual([]);
+  await readTurn(session.agent.chat('Hello'));
+  expect(connections).toContain('api.anthropic.com:443');
 });
 
 test('a prepared runtime is replaced when anything has changed until the message is sent', async () => {

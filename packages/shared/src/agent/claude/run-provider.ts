@@ -83,6 +83,7 @@ async function describeBasis(settings: RunSettings): Promise<string> {
   const repository = await promisify(execFile)('git', ['--no-optional-locks', 'status', '--porcelain=v2', '--branch'], {
     cwd: options.cwd,
     env,
+    maxBuffer: Infinity,
     windowsHide: true,
   }).catch(() => undefined); // Most folders are not in a repository.
   const files = [conversation?.mtimeMs, conversation?.size, repository?.stdout];
