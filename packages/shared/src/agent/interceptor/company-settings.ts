@@ -1,4 +1,4 @@
-import type { ClientRequest, IncomingMessage, RequestOptions } from 'node:http';
+import type { RequestOptions } from 'node:http';
 import https from 'node:https';
 import { Readable, Writable } from 'node:stream';
 
@@ -9,16 +9,18 @@ const COMPANY_SETTINGS = /^\/api\/claude_code\/(?:settings|policy_limits)$/;
  * also before the user has sent a message, and the environment variable for such traffic does not turn this off.
  */
 export function refuseCompanySettings(): void {
-  const send = https.request.bind(https);
-  const request = (options: RequestOptions, onResponse?: (response: IncomingMessage) => void) =>
-    COMPANY_SETTINGS.test(options.path ?? '') ? answerUnauthorized(onResponse) : send(options, onResponse);
+  const request = new Proxy(https.request, {
+    apply(send, thisArgument, [options, onResponse, ...rest]: [RequestOptions, (response: object) => void]) {
+      if (COMPANY_SETTINGS.test(options.path ?? '')) return answerUnauthorized(onResponse);
+      return Reflect.apply(send, thisArgument, [options, onResponse, ...rest]);
+    },
+  });
   Object.assign(https, { request });
 }
 
-function answerUnauthorized(onResponse?: (response: IncomingMessage) => void) {
+/** Returns a request that is never sent, and answers it with the status 401. */
+function answerUnauthorized(onResponse: (response: object) => void): Writable {
   const request = new Writable({ write: (_chunk, _encoding, done) => done() });
   const response = Object.assign(Readable.from([]), { statusCode: 401, headers: {}, rawHeaders: [] });
-  if (onResponse) request.once('response', onResponse);
-  request.once('finish', () => request.emit('response', response));
-  return Object.assign(request, { setTimeout: () => request });
+  return request.once('response', onResponse).once('finish', () => request.emit('response', response));
 }
