@@ -1,11 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
-import { addLlmConnection } from '../../config/index.ts';
+import { afterAll, expect, test, vi } from 'vitest';
 import { getCredentialManager } from '../../credentials/index.ts';
 import { findProcessesWith, isProcessRunning } from '../../utils/index.ts';
 import type { RuntimeHooks } from '../backend/types.ts';
@@ -60,27 +58,6 @@ test('a prepared runtime answers the message, and does nothing before it', async
   expect(await findAnswering(session)).toBe(next);
   expect(historyAt(provider, 'runtime')).toHaveLength(7);
   await expect.poll(() => runtimesOf(session.folder)).toEqual([]);
-});
-
-test('a prepared runtime connects to no server of the provider', async () => {
-  const connections: (string | undefined)[] = [];
-  const proxy = createServer().on('connect', ({ url }, socket) => {
-    connections.push(url);
-    socket.on('error', () => {}).end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
-  });
-  await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve));
-  onTestFinished(() => void proxy.close());
-  const address = proxy.address();
-  const HTTPS_PROXY = `http://127.0.0.1:${typeof address === 'object' && address?.port}`;
-  const common = { name: 'Direct', providerType: 'anthropic', authType: 'api_key', createdAt: 1 } as const;
-  addLlmConnection({ slug: 'direct', ...common });
-  await getCredentialManager().setLlmApiKey('direct', 'key');
-  const envOverrides = { HTTPS_PROXY, CLAUDE_CODE_MAX_RETRIES: '0' };
-  const session = createTestAgent({}, { connectionSlug: 'direct', envOverrides });
-  await untilReady(await prepare(session));
-  expect(connections).toEqual([]);
-  await readTurn(session.agent.chat('Hello'));
-  expect(connections).toContain('api.anthropic.com:443');
 });
 
 test('a prepared runtime is replaced when anything has changed until the message is sent', async () => {

@@ -1,11 +1,9 @@
 import { endProcessesWith } from '../../utils/index.ts';
-import { refuseCompanySettings } from './company-settings.ts';
 import { runOf } from './environment.ts';
 import { interceptFetch } from './intercept.ts';
 
 // The Claude runtime loads this file first and then uses this `fetch` instead of bun's.
 globalThis.fetch = interceptFetch(globalThis.fetch, runOf(process.env));
-refuseCompanySettings();
 
 // Ends the runtime after the application has died, because it would otherwise continue to send requests to the model.
 const application = process.ppid;

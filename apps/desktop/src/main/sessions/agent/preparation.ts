@@ -9,7 +9,7 @@ const IDLE_LIMIT_MS = 2 * 60_000;
 
 /**
  * Starts the runtime of the session in which the user is typing, so that the answer begins sooner. The whole application
- * has at most one such runtime, because each uses hundreds of megabytes of memory.
+ * has at most one such runtime, because each uses more than a hundred megabytes of memory.
  */
 export class Preparation {
   readonly #agents: Pick<SessionAgents, 'prepareAgent'>;
