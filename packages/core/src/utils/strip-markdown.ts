@@ -4,20 +4,25 @@
  */
 const LINE_LENGTH = 200;
 
+/** Matches the parts in which "*", "_" and "[" are ordinary characters: code, and characters after a backslash. */
+const LITERAL = /```\w*\n?([\s\S]*?)```|`([^`]+)`|\\([*_[])/g;
+
 const REPLACEMENTS: [RegExp, string][] = [
-  [/```\w*\n?([\s\S]*?)```/g, '$1'],
-  [/`([^`]+)`/g, '$1'],
   [/^#{1,6}\s+/gm, ''],
-  [/\*\*([^*]+)\*\*/g, '$1'],
-  [/\*([^*]+)\*/g, '$1'],
-  [/__([^_]+)__/g, '$1'],
-  [/_([^_]+)_/g, '$1'],
+  [/\*\*(?!\s)([^*]+)(?<!\s)\*\*/g, '$1'],
+  [/\*(?!\s)([^*]+)(?<!\s)\*/g, '$1'],
+  // An underscore inside a word belongs to a name, such as "user_name".
+  [/(?<![\p{L}\p{N}])__(?!\s)([^_]+)(?<!\s)__(?![\p{L}\p{N}])/gu, '$1'],
+  [/(?<![\p{L}\p{N}])_(?!\s)([^_]+)(?<!\s)_(?![\p{L}\p{N}])/gu, '$1'],
   [/!\[[^\]]*\]\([^)]*\)/g, ''],
   [/\[([^\]]*)\]\([^)]*\)/g, '$1'],
   [/^>\s+/gm, ''],
   [/^-{3,}$/gm, ''],
   [/\s+/g, ' '],
 ];
+
+/** The beginning of a range of characters that no text uses. */
+const UNUSED = 0xe000;
 
 /** Cuts a text to the length that one line can show. */
 export function cutToLine(text: string): string {
@@ -26,5 +31,17 @@ export function cutToLine(text: string): string {
 
 /** The beginning of a Markdown text, as one plain line. */
 export function stripMarkdown(markdown: string): string {
-  return REPLACEMENTS.reduce((text, [pattern, plain]) => text.replace(pattern, plain), cutToLine(markdown)).trim();
+  const text = cutToLine(markdown).replace(LITERAL, (_, block?: string, code?: string, escaped?: string) =>
+    hideMarks(block ?? code ?? escaped ?? ''),
+  );
+  return showMarks(REPLACEMENTS.reduce((rest, [pattern, plain]) => rest.replace(pattern, plain), text)).trim();
+}
+
+/** Replaces the marks by characters that none of the patterns matches. */
+function hideMarks(literal: string): string {
+  return literal.replace(/[*_[]/g, (mark) => String.fromCharCode(UNUSED + mark.charCodeAt(0)));
+}
+
+function showMarks(text: string): string {
+  return text.replace(/[\uE000-\uE07F]/g, (hidden) => String.fromCharCode(hidden.charCodeAt(0) - UNUSED));
 }
