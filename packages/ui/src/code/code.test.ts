@@ -14,6 +14,8 @@ test.each([
     'diff --git a/a b/a\nindex 1..2 100644\n--- a/a\n+++ b/a\n@@ -1 +1 @@\n-a\n+b\ndiff --git a/b b/b\n--- a/b\n+++ b/b\n@@ -1 +1 @@\n-c\n+d',
     2,
   ],
+  ['names of files without a hunk header', '--- a/x.ts\n+++ b/x.ts\n keep\n-old\n+new', 1],
+  ['a removed line that begins with two dashes', '@@ -1 +1 @@\n--- note\n+++ count', 1],
   ['a hunk without numbers', '@@ ... @@\n-old\n+new', 0],
   ['a context line without its leading space', 'keep\n-old\n+new', 0],
   ['more lines than announced', '@@ -1 +1 @@\n-old\n+new\n+more', 0],

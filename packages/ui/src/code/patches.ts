@@ -7,9 +7,12 @@ export type FileDiff = FileDiffMetadata;
 /** Longer diffs are not highlighted, because every coloured word becomes an element. */
 const MAX_HIGHLIGHTED_LENGTH = 20_000;
 
-/** Matches the lines of a patch that do not come from a file, such as "@@ -1,3 +1,4 @@". */
+/**
+ * Matches the lines of a patch that do not come from a file, such as "@@ -1,3 +1,4 @@". Lines such as "--- a" and "+++ b"
+ * are changes, unless "@@" follows them.
+ */
 const HEADERS =
-  /^(--- .*\n\+\+\+ .*|(@@ -\d|diff |index |\\ |(new|old|deleted) (file )?mode |similarity index |rename (from|to) ).*)(\n|$)/gm;
+  /^(--- .*\n\+\+\+ .*(?=\n@@ -\d)|(@@ -\d|diff |index |\\ |(new|old|deleted) (file )?mode |similarity index |rename (from|to) ).*)(\n|$)/gm;
 
 /**
  * Options for the library that compares the texts. `parseDiffFromFile` passes both options on to this library, although
