@@ -2,17 +2,17 @@ import type { SkillMetadata } from '@zorva-agent/core';
 import * as z from 'zod';
 import { validateIconValue } from '../icons/index.ts';
 import { createLogger } from '../utils/index.ts';
+import { writtenText } from '../validation/index.ts';
 import { splitFrontMatter } from './front-matter.ts';
 
 const log = createLogger('skills');
 const texts = z.array(z.string()).optional();
+const filledText = (advice: string) => writtenText.pipe(z.string().min(1, advice));
 
 /** The front matter of a skill's file. Unknown fields are allowed. */
 export const SkillMetadataSchema = z.looseObject({
-  name: z.string().min(1, "Add a 'name' field with a human-readable title (e.g., 'Git Commit Helper')"),
-  description: z
-    .string()
-    .min(1, "Add a 'description' field explaining what this skill does and when to use it (1-2 sentences)"),
+  name: filledText("Add a 'name' field with a human-readable title (e.g., 'Git Commit Helper')"),
+  description: filledText("Add a 'description' field explaining what this skill does and when to use it (1-2 sentences)"),
   globs: texts,
   alwaysAllow: texts,
 });

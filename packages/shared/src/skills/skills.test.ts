@@ -57,6 +57,7 @@ Look.`;
     metadata: { name: 'Review', description: 'Reviews', requiredSources: ['linear'] },
     body: 'Look.',
   });
+  expect(parseSkillFile('---\nname: 2026\ndescription: 5\n---\n')?.metadata).toMatchObject({ name: '2026' });
   const oneSource = '---\nname: a\ndescription: b\nrequiredSources: linear\n---\n';
   expect(parseSkillFile(oneSource)?.metadata.requiredSources).toEqual(['linear']);
 });
