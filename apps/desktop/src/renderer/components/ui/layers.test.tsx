@@ -36,6 +36,19 @@ test.each([
   expect(onSubmit).toHaveBeenCalledTimes(calls);
 });
 
+test.each([
+  ['×', () => fireEvent.click(screen.getByText('Close')), 1],
+  ['Cancel', () => fireEvent.click(screen.getByText('Cancel')), 0],
+  ['Escape', () => fireEvent.keyDown(screen.getByRole('textbox'), { key: 'Escape' }), 0],
+])('%s closes the dialog for a new name, and only × saves the name', (_, close, calls) => {
+  const [onSubmit, onOpenChange] = [vi.fn(), vi.fn()];
+  const props = { open: true, title: '名前', value: '見積もり', onSubmit, onOpenChange, onValueChange: () => {} };
+  render(<RenameDialog {...props} />, { wrapper: ModalProvider });
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'x' } });
+  close();
+  expect([onSubmit, onOpenChange].map((call) => call.mock.calls.length)).toEqual([calls, 1 - calls]);
+});
+
 test('questions are asked one after the other, and Escape means no', async () => {
   render(<ConfirmHost />, { wrapper: ModalProvider });
   const answers: Promise<boolean>[] = [];

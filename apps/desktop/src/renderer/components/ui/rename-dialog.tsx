@@ -49,14 +49,14 @@ export function RenameDialog({
   }, [open]);
 
   return (
-    <Dialog open={open} onOpenChange={onOpenChange}>
+    <Dialog open={open} onOpenChange={finish}>
       <DialogContent
         className="sm:max-w-[400px]"
         aria-describedby={undefined}
         onOpenAutoFocus={(event) => event.preventDefault()}
-        onPointerDownOutside={(event) => {
+        onEscapeKeyDown={(event) => {
           event.preventDefault();
-          finish();
+          if (!isComposing(event)) onOpenChange(false);
         }}
       >
         <DialogHeader>
