@@ -166,7 +166,12 @@ async function addSessions({ addSession, write, project, workspace }: SampleHome
   ]);
   await add('credential', [signIn({ authRequestType: 'credential', authCredentialMode: 'basic', authHint: SENTENCE })]);
   await add('sign-in', [
-    signIn({ authRequestId: 'done', authStatus: 'completed', authEmail: 'keiri@example.com' }),
+    signIn({
+      authRequestId: 'done',
+      authStatus: 'completed',
+      authEmail: 'keiri@example.com',
+      authWorkspace: long('経理'),
+    }),
     signIn({ authRequestId: 'failed', authStatus: 'failed', authError: SENTENCE }),
     signIn({}),
   ]);

@@ -41,11 +41,11 @@ export async function startGoogleOAuth(request: SignInRequest): Promise<SignInRe
     scopes: [...scopes, EMAIL_SCOPE],
     fields: { access_type: 'offline' },
   });
-  const account = await getUserEmail(tokens.accessToken);
+  const email = await getUserEmail(tokens.accessToken);
   request.onStatus(`${name} authentication successful`);
   // The credential includes the client, because only the client that received the tokens can refresh them.
   const { client_id: clientId, client_secret: clientSecret } = client;
-  return { credential: { ...toCredential(tokens), clientId, clientSecret }, account };
+  return { credential: { ...toCredential(tokens), clientId, clientSecret }, email };
 }
 
 export async function refreshGoogleToken(

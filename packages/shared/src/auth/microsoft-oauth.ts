@@ -38,9 +38,9 @@ export async function startMicrosoftOAuth(request: SignInRequest): Promise<SignI
     scopes: [...scopes, ...COMMON_SCOPES],
     fields: { response_mode: 'query' },
   });
-  const account = await getUserEmail(tokens.accessToken);
+  const email = await getUserEmail(tokens.accessToken);
   request.onStatus(`${name} authentication successful`);
-  return { credential: toCredential(tokens), account };
+  return { credential: toCredential(tokens), email };
 }
 
 export async function refreshMicrosoftToken(refreshToken: string): Promise<TokenAnswer> {

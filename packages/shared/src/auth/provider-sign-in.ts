@@ -16,10 +16,15 @@ export interface SignInRequest {
   sessionContext?: OAuthSessionContext;
 }
 
-export interface SignInResult {
+/** The account that has signed in, as far as the provider names it. */
+export interface SignedInAccount {
+  email?: string;
+  /** The name of the account's workspace at the provider, such as a Slack workspace. */
+  workspace?: string;
+}
+
+export interface SignInResult extends SignedInAccount {
   credential: StoredCredential;
-  /** An e-mail address, or the name of a Slack workspace. */
-  account?: string;
 }
 
 /** The scopes that a sign-in requests, and their name for status messages. */

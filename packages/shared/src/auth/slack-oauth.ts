@@ -67,7 +67,7 @@ export async function startSlackOAuth(request: SignInRequest): Promise<SignInRes
   const tokens = toTokens(data?.authed_user);
   if (!tokens) throw new Error('No user access token received. Make sure user_scope is set in the OAuth request.');
   request.onStatus(`${name} authentication successful`);
-  return { credential: toCredential(tokens), account: data?.team?.name };
+  return { credential: toCredential(tokens), workspace: data?.team?.name };
 }
 
 export async function refreshSlackToken(refreshToken: string): Promise<TokenAnswer> {

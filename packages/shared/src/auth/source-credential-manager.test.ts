@@ -108,13 +108,13 @@ function shortenTimeLimits(): void {
 }
 
 test.each([
-  ['google', 'ann@example.com'],
-  ['slack', 'Team'],
-  ['microsoft', 'ann@example.com'],
-  ['notes', undefined],
-] as const)('a person signs in to %s once; the tokens are refreshed from then on', async (name, email) => {
+  ['google', { email: 'ann@example.com' }],
+  ['slack', { workspace: 'Team' }],
+  ['microsoft', { email: 'ann@example.com' }],
+  ['notes', {}],
+] as const)('a person signs in to %s once; the tokens are refreshed from then on', async (name, account) => {
   const source = sources[name]();
-  expect(await manager.authenticate(source)).toEqual({ success: true, email });
+  expect(await manager.authenticate(source)).toEqual({ success: true, ...account });
   expect(provider.pages.at(-1)?.text).toContain('Authorization successful');
   expect(statusOf(source)).toBe('connected');
   let token = await manager.getToken(source);

@@ -19,6 +19,7 @@ import { createLogger, joinRunning } from '../utils/index.ts';
 import { toApiCredential, type ApiCredential } from './api-credential.ts';
 import type { OAuthFlowCallbacks } from './oauth.ts';
 import { ProviderError } from './provider-request.ts';
+import type { SignedInAccount } from './provider-sign-in.ts';
 import {
   bindingOf,
   deleteSourceCredentials,
@@ -30,11 +31,9 @@ import type { OAuthSessionContext } from './types.ts';
 
 const log = createLogger('auth');
 
-export interface SourceSignInResult {
+export interface SourceSignInResult extends SignedInAccount {
   success: boolean;
   error?: string;
-  /** The account that signed in: an e-mail address, or the name of a Slack workspace. */
-  email?: string;
 }
 
 /** Tokens are refreshed this long before they expire. */
@@ -117,14 +116,14 @@ export class SourceCredentialManager {
   ): Promise<SourceSignInResult> {
     const { config, workspaceRootPath } = source;
     try {
-      const { credential, account } = await signInToSource(config, callbacks, sessionContext);
+      const { credential, ...account } = await signInToSource(config, callbacks, sessionContext);
       // The sign-in may have taken minutes, and the source may have been deleted or replaced during this time.
       if (loadSourceConfig(workspaceRootPath, config.slug)?.id !== config.id) {
         throw new Error(`Source ${config.slug} was deleted during the sign-in`);
       }
       await this.save(source, credential);
       markSourceAuthenticated(workspaceRootPath, config.slug);
-      return { success: true, email: account };
+      return { success: true, ...account };
     } catch (error) {
       callbacks.onError(reasonOf(error));
       return { success: false, error: reasonOf(error) };

@@ -1,7 +1,7 @@
 import type { ApiSourceConfig, AuthRequest, CredentialInputMode } from '@zorva-agent/core';
 import { getSourceCredentialManager } from '@zorva-agent/shared/auth';
 import { ensureSourcesDir, isSourceUsable, loadSource, saveSourceConfig } from '@zorva-agent/shared/sources';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { CredentialResponse } from '../../../shared/records.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { flushSession } from '../storage/persistence.ts';
@@ -102,6 +102,19 @@ test('a sign-in that fails says why', async () => {
   await startSessionOAuth(session, 'r', sendMessage);
   expect(toldToAgent).toEqual(['Authentication failed for shop: Source shop not found']);
   expect(session.messages).toMatchObject([{ authStatus: 'failed', authError: 'Source shop not found' }]);
+});
+
+test('the card and the agent get the account that has signed in', async () => {
+  const account = { email: 'ann@example.com', workspace: 'Acme' };
+  const signIn = vi.spyOn(getSourceCredentialManager(), 'authenticate');
+  signIn.mockResolvedValueOnce({ success: true, ...account });
+  addSource({});
+  addSignInRequest(session, { ...request, type: 'oauth-slack' });
+  await startSessionOAuth(session, 'r', sendMessage);
+  expect(session.messages).toMatchObject([{ authEmail: account.email, authWorkspace: account.workspace }]);
+  expect(toldToAgent).toEqual([
+    'Authentication completed for shop. Signed in as ann@example.com. Connected to workspace: Acme. Credentials have been saved.',
+  ]);
 });
 
 test('a sign-in in the browser can be cancelled', async () => {

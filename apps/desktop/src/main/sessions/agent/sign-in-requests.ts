@@ -147,11 +147,12 @@ async function completeAuthRequest(
 ): Promise<void> {
   // The session was deleted in the meantime, or another window has answered the request.
   if (session.isDeleted || request.authStatus !== 'pending') return;
-  const { success, cancelled, error, email } = outcome;
+  const { success, cancelled, error, email, workspace } = outcome;
   const { authRequestId: requestId = '', authSourceSlug: slug = '' } = request;
   request.authStatus = success ? 'completed' : cancelled ? 'cancelled' : 'failed';
   request.authError = error;
   request.authEmail = email;
+  request.authWorkspace = workspace;
   persistSession(session);
   session.tell({ type: 'auth_completed', requestId, success, cancelled, error }, request);
   if (success) {
@@ -165,9 +166,10 @@ async function completeAuthRequest(
   );
 }
 
-function formatAuthResultMessage(slug: string, { success, cancelled, error, email }: AuthResult): string {
+function formatAuthResultMessage(slug: string, { success, cancelled, error, email, workspace }: AuthResult): string {
   if (cancelled) return `Authentication cancelled for ${slug}.`;
   if (!success) return `Authentication failed for ${slug}: ${error ?? 'Unknown error'}`;
   const account = email ? ` Signed in as ${email}.` : '';
-  return `Authentication completed for ${slug}.${account} Credentials have been saved.`;
+  const place = workspace ? ` Connected to workspace: ${workspace}.` : '';
+  return `Authentication completed for ${slug}.${account}${place} Credentials have been saved.`;
 }

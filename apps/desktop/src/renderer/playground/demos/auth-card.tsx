@@ -16,6 +16,7 @@ export interface AuthCardProps {
   hint?: string;
   error?: string;
   email?: string;
+  workspace?: string;
 }
 
 /** Shows the card that the application uses, with a message that is built from the given properties. */
@@ -44,5 +45,6 @@ function createAuthMessage(request: AuthCardProps): Message {
     authHint: request.hint,
     authError: request.error,
     authEmail: request.email,
+    authWorkspace: request.workspace,
   };
 }

@@ -166,6 +166,7 @@ export const messagesComponents: ComponentEntry[] = [
       hint: text('', 'Hint about where to find credentials', 'Hint...'),
       error: text('', 'Error message (for failed status)', 'Error message...'),
       email: text('', 'Email (for completed OAuth)', 'Email...'),
+      workspace: text('', 'Workspace (for completed OAuth)', 'Workspace...'),
     },
     variants: [
       { name: 'Credential Pending', props: { hint: `Generate at ${TOKEN_PAGE}` } },
@@ -178,6 +179,10 @@ export const messagesComponents: ComponentEntry[] = [
       {
         name: 'Completed',
         props: { authType: 'oauth-google', authStatus: 'completed', sourceName: 'Gmail', email: SAMPLE_EMAIL },
+      },
+      {
+        name: 'Completed with Workspace',
+        props: { authType: 'oauth-slack', authStatus: 'completed', sourceName: 'Slack', workspace: 'Wrenmoor' },
       },
       { name: 'Cancelled', props: { authType: 'oauth', authStatus: 'cancelled', sourceName: 'Slack' } },
       { name: 'Failed', props: { authStatus: 'failed', sourceName: 'Sentry', error: KEY_REFUSED } },
