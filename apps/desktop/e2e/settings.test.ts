@@ -201,6 +201,22 @@ test('the button for a missing file reports that it does not exist', async () =>
   await escapeFrom(page, 'dialog');
 });
 
+test("a request to change the workspace's permissions goes to the workspace's default model", async () => {
+  const settings = readFileSync(workspaceFile());
+  amend(workspaceFile(), { defaults: { model: 'claude-haiku-4-5' } });
+  await openSettings(page, 'permissions');
+  await section(page, 'ワークスペースの追加設定').getByRole('button', { name: 'Edit' }).click();
+  await page.getByRole('dialog').getByRole('textbox').fill('!say changed');
+  await page.keyboard.press('Enter');
+  await page.locator('main p', { hasText: /^changed$/ }).waitFor();
+  const turns = sample.provider.requests.flatMap(({ turn }) => (turn?.tools.length ? [turn] : []));
+  expect(turns.at(-1)).toMatchObject({
+    userText: expect.stringContaining('!say changed'),
+    model: expect.stringContaining('haiku'),
+  });
+  writeFileSync(workspaceFile(), settings);
+});
+
 test('the permissions and labels pages follow their files, and report a damaged one', async () => {
   await openSettings(page, 'permissions');
   const custom = section(page, 'ワークスペースの追加設定');

@@ -60,7 +60,7 @@ function WorkspaceRules({ id, rootPath }: { id: string; rootPath: string }) {
     <RulesSection
       title="ワークスペースの追加設定"
       description="上記のアプリ既定ルールを拡張する、ワークスペース単位のパターン設定です。"
-      action={<EditAction editKey="workspace-permissions" location={rootPath} opensSession />}
+      action={<EditAction editKey="workspace-permissions" location={rootPath} opensSession usesDefaultModel />}
       file={value}
       error={error}
       comments={CUSTOM_COMMENTS}
