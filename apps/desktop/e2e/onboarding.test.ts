@@ -144,6 +144,23 @@ test('a wrong key is reported, and a new connection does not replace one that ha
   expect(filesWith(key)).toEqual([]);
 });
 
+test('a reset needs the answer to a sum, and leads back to the first step', async () => {
+  await start();
+  await button('はじめる').waitFor();
+  await page.evaluate(() => window.appBridge.setupLlmConnection({ slug: 'anthropic-api' }));
+  await page.reload();
+  await button('アプリをリセットして最初からやり直す...').click();
+  const sum = page.getByLabel('確認のため');
+  const numbers = (await page.getByText('確認のため').innerText()).match(/\d+/g) ?? [];
+  const answer = numbers.map(Number).reduce((total, number) => total + number);
+  await sum.fill(String(answer + 1));
+  expect(await button('リセット実行').isDisabled()).toBe(true);
+  await sum.fill(String(answer));
+  await button('リセット実行').click();
+  await button('はじめる').waitFor();
+  expect(await connections()).toEqual([]);
+});
+
 test('each of the three sign-ins can be cancelled, and completed', async () => {
   const provider = await startSignInProvider();
   onTestFinished(provider.close);

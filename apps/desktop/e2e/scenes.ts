@@ -248,6 +248,7 @@ const WIZARD: Scene[] = [
     (page) => page.reload(),
     sees(role('heading', '再認証が必要です')),
   ],
+  ['reset question', click(/^アプリをリセット/), sees(role('alertdialog', 'アプリをリセット'))],
   [
     'welcome',
     (page) => page.evaluate(() => window.appBridge.deleteLlmConnection('anthropic-api')),

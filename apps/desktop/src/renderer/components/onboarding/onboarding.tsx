@@ -2,9 +2,11 @@ import type { LlmConnection } from '@zorva-agent/core';
 import { type ComponentProps, useEffect, useEffectEvent, useState } from 'react';
 import { llmConnectionsAtom } from '@/atoms/connections.ts';
 import { store } from '@/atoms/store.ts';
+import { reportFailure } from '@/lib/failure.ts';
 import { OnboardingWizard } from './onboarding-wizard.tsx';
 import { StepFrame } from './primitives.tsx';
 import { ReauthScreen } from './reauth-screen.tsx';
+import { ResetConfirmationDialog } from './reset-confirmation-dialog.tsx';
 import { useOnboarding, type UseOnboardingOptions } from './use-onboarding.ts';
 
 /** Shown in a window as long as no connection can sign in. A user without any connection only sees the wizard. */
@@ -25,9 +27,25 @@ export function Onboarding({ onComplete }: { onComplete: () => void }) {
   );
 }
 
-function Reauth({ onSetUp, ...screen }: ComponentProps<typeof ReauthScreen> & { onSetUp: () => void }) {
+function Reauth({
+  onSetUp,
+  ...screen
+}: Omit<ComponentProps<typeof ReauthScreen>, 'onReset'> & { onSetUp: () => void }) {
+  const [isResetting, setIsResetting] = useState(false);
   useSetupElsewhere(onSetUp);
-  return <ReauthScreen {...screen} />;
+
+  /** If the reset succeeds, the main process loads the page again, which then shows the wizard. */
+  function reset() {
+    setIsResetting(false);
+    window.appBridge.logout().catch((error: unknown) => reportFailure('アプリをリセットできませんでした', error));
+  }
+
+  return (
+    <>
+      <ReauthScreen {...screen} onReset={() => setIsResetting(true)} />
+      <ResetConfirmationDialog open={isResetting} onConfirm={reset} onCancel={() => setIsResetting(false)} />
+    </>
+  );
 }
 
 function Wizard(options: UseOnboardingOptions) {

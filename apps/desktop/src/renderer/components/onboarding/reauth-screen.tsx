@@ -13,10 +13,11 @@ interface ReauthScreenProps {
   connections: readonly LlmConnectionWithStatus[];
   /** Called without a connection if the user wants to add one. */
   onSignIn: (connection?: LlmConnection) => void;
+  onReset: () => void;
 }
 
 /** Shown to a user who has connections, but none that can sign in. */
-export function ReauthScreen({ connections, onSignIn }: ReauthScreenProps) {
+export function ReauthScreen({ connections, onSignIn, onReset }: ReauthScreenProps) {
   const fileIssue = useCredentialFileIssue();
   return (
     <StepFormLayout
@@ -28,9 +29,14 @@ export function ReauthScreen({ connections, onSignIn }: ReauthScreenProps) {
       title="再認証が必要です"
       description="サインインできる接続がありません。会話と設定は保存されています。"
       footer={
-        <Button variant="ghost" size="sm" className="text-muted-foreground" onClick={() => onSignIn()}>
-          + 接続を追加
-        </Button>
+        <div className="flex flex-col items-center gap-1">
+          <Button variant="ghost" size="sm" className="text-muted-foreground" onClick={() => onSignIn()}>
+            + 接続を追加
+          </Button>
+          <Button variant="ghost" size="sm" className="text-muted-foreground" onClick={onReset}>
+            アプリをリセットして最初からやり直す...
+          </Button>
+        </div>
       }
     >
       {fileIssue && <StepError>{fileIssue}</StepError>}
