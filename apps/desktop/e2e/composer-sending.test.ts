@@ -195,6 +195,20 @@ test('a draft belongs to its session, and returns before the new text if it coul
   await page.reload();
 });
 
+test('another part of the page can replace the text, and undo brings it back', async () => {
+  const { page } = composer;
+  await composer.visit('sales');
+  await composer.clear();
+  await composer.type('draft');
+  await page.evaluate((detail) => dispatchEvent(new CustomEvent('zorva:insert-text', { detail })), { text: 'Hello' });
+  await composer.type('!');
+  await composer.expectShown('Hello!');
+  await composer.press('Control+z');
+  await composer.press('Control+z');
+  await composer.expectShown('Draft');
+  await composer.clear();
+});
+
 test('an accepted plan runs only once, either immediately or after compacting the conversation', async () => {
   const { page } = composer;
   await composer.visit('plain-plan');

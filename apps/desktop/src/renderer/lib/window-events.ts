@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 
 /** The events that parts of the page send to each other, so that they need not import each other. */
 export interface WindowEvents {
+  'zorva:insert-text': { text?: string };
   'zorva:focus-input': { sessionId?: string } | undefined;
   'zorva:paste-files': { files: File[] };
   'zorva:approve-plan': { sessionId?: string; text?: string };

@@ -4,6 +4,7 @@ import { sendSessionCommand } from '@/atoms/session-commands.ts';
 import { useWindowEvent } from '@/lib/window-events.ts';
 import { addFiles } from './attachments.ts';
 import type { FreeFormInputProps } from './composer-props.ts';
+import { stateAt } from './field/pieces.ts';
 import type { RichTextInputHandle } from './rich-text-input.tsx';
 
 /** The ids of the composers in this window. The topmost composer is last. */
@@ -34,6 +35,12 @@ export function useComposerEvents(
 
   useWindowEvent('zorva:focus-input', (detail) => {
     if (isMeant(detail?.sessionId)) field.current?.focus();
+  });
+
+  useWindowEvent('zorva:insert-text', ({ text }) => {
+    if (!isMeant() || disabled || !text) return;
+    field.current?.replace(stateAt(text));
+    field.current?.focus();
   });
 
   useWindowEvent('zorva:paste-files', ({ files }) => {
