@@ -5,3 +5,4 @@ export function createLog(scope: string) {
 
 export const rendererLog = createLog('renderer');
 export const searchLog = createLog('search');
+export const mentionLog = createLog('mention');

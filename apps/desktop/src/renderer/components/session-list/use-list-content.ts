@@ -39,22 +39,33 @@ export function useListContent(filter: SessionFilter) {
   const typed = useAtomValue(searchQueryAtom);
   const query = useAtomValue(isSearchActiveAtom) && typed.length >= MIN_QUERY_LENGTH ? typed : undefined;
   const search = useContentSearch(useAtomValue(windowWorkspaceIdAtom), query);
+  const hasActiveFilters = filter.kind !== 'allSessions' || chips.statuses.size + chips.labels.size > 0;
   const results = useMemo(() => {
     if (query === undefined) return null;
     const ranked = rankSessions(sessions, query, search.counts);
-    const hasActiveFilters = filter.kind !== 'allSessions' || chips.statuses.size + chips.labels.size > 0;
-    return splitResults(ranked, hasActiveFilters ? createMatcher(filter, chips) : undefined);
-  }, [sessions, query, search.counts, filter, chips, createMatcher]);
+    const isInView = hasActiveFilters ? createMatcher(filter, chips) : undefined;
+    return { itemCount: ranked.length, ...splitResults(ranked, isInView) };
+  }, [sessions, query, search.counts, filter, chips, hasActiveFilters, createMatcher]);
 
   useEffect(() => {
-    if (!results) return;
-    const { matchingFilterItems, otherResultItems, exceededSearchLimit: exceeded } = results;
+    if (!results?.itemCount) return;
+    const { matchingFilterItems, otherResultItems, exceededSearchLimit: exceeded, itemCount } = results;
+    searchLog.info('search:grouping', {
+      searchQuery: query,
+      currentFilterKind: filter.kind,
+      currentFilterStateId: filter.kind === 'state' ? filter.stateId : undefined,
+      hasActiveFilters,
+      statusFilterSize: chips.statuses.size,
+      labelFilterSize: chips.labels.size,
+      itemCount,
+    });
+    if (!hasActiveFilters) return;
     searchLog.info('search:grouping:result', {
       matchingCount: matchingFilterItems.length,
       othersCount: otherResultItems.length,
       exceeded,
     });
-  }, [results]);
+  }, [results, query, filter, chips, hasActiveFilters]);
 
   const [page, setPage] = useState({ typed, drawn: FIRST_ROWS });
   if (page.typed !== typed) setPage({ typed, drawn: FIRST_ROWS });

@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react';
-import { toSearchForm } from '@zorva-agent/core/utils';
+import { reasonOf, toSearchForm } from '@zorva-agent/core/utils';
+import { mentionLog } from '@/lib/logger.ts';
 import type { FileSearchResult } from '../../../../shared/types.ts';
+import { findMentionItems } from './mention-items.ts';
 
 interface Answer {
   basePath: string;
@@ -26,11 +28,15 @@ export function useFileSearch(basePath: string | undefined) {
     if (!isSearching || !basePath || !query) return;
     let isWanted = true;
     const timer = setTimeout(async () => {
+      mentionLog.info('calling IPC searchFiles:', basePath, query);
       const files = await window.appBridge.searchFiles(basePath, query).catch((error: unknown) => {
-        console.error('[mention] The file search failed:', error);
+        mentionLog.info('IPC searchFiles error:', reasonOf(error));
         return [];
       });
-      if (isWanted) setAnswer({ basePath, query, files });
+      mentionLog.info('IPC returned:', files.length, 'results');
+      if (!isWanted) return;
+      setAnswer({ basePath, query, files });
+      mentionLog.info('after cache filter:', countItems(files, query), 'items');
     }, PAUSE_MS);
     return () => {
       isWanted = false;
@@ -43,10 +49,18 @@ export function useFileSearch(basePath: string | undefined) {
    */
   function onQuery(next: string | null) {
     setQuery(next);
-    if (next === null) setAnswer(null);
+    if (next === null) return setAnswer(null);
+    mentionLog.info('filterText:', next, 'basePath:', basePath, 'cacheSize:', answer?.files.length ?? 0);
+    if (!basePath || !next) mentionLog.info('skipping file search (no basePath or empty filter)');
+    else if (answer && covers(answer, next)) mentionLog.info('cache hit:', countItems(answer.files, next), 'items');
   }
 
   return { files: answer?.files ?? [], isSearching, onQuery };
+}
+
+/** The number of rows that the menu shows for these files. */
+function countItems(files: readonly FileSearchResult[], query: string): number {
+  return findMentionItems({ skills: [], sources: [], files }, query).length;
 }
 
 function covers(answer: Answer, query: string): boolean {
