@@ -51,6 +51,7 @@ export function fileOverlay(
   if (type === 'image' || type === 'pdf') return { type, filePath };
   if (content.length > MAX_FORMATTED_LENGTH) return { type: 'code', filePath, content, error };
   if (type === 'markdown') return { type: 'document', filePath, content, error };
+  if (type === 'json' && !content && !error) return { type, filePath, data: undefined };
   const data = type === 'json' ? parseJson(content) : undefined;
   return data === undefined ? { type: 'code', filePath, content, error } : { type: 'json', filePath, data };
 }

@@ -151,5 +151,6 @@ test.each([
   ['Photo.PNG', '', 'image'],
   ['a.json', '{}', 'json'],
   ['a.json', '{', 'code'],
+  ['a.json', '', 'json'],
   ['old.md/notes.txt', '', 'code'],
 ])('%s with "%s" opens as %s', (path, content, type) => expect(fileOverlay(path, { content }).type).toBe(type));
