@@ -1,4 +1,5 @@
 import type { OverlayState } from '@zorva-agent/ui/chat/overlay-state.ts';
+import { readToolCall } from '@zorva-agent/ui/tools/tool-call.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { ArrowUpRight, Square } from 'lucide-react';
 import {
@@ -38,9 +39,10 @@ export function TaskActionMenu({ call, sessionId, onShowOverlay }: TaskActionMen
   async function viewOutput(): Promise<void> {
     try {
       const output = (await window.appBridge.getTaskOutput(id)) || texts.outputUnavailable;
-      const line = call.toolInput?.command;
-      const command = typeof line === 'string' ? line : toolIntent || texts.task;
-      onShowOverlay({ type: 'terminal', toolType: 'bash', command, output, description: toolIntent });
+      const tool = readToolCall(call);
+      const purpose = toolIntent || ('description' in tool ? tool.description : undefined);
+      const command = tool.kind === 'command' ? tool.command : purpose || texts.task;
+      onShowOverlay({ type: 'terminal', toolType: 'bash', command, output, description: purpose });
     } catch (error) {
       reportFailure(texts.outputFailed, error);
     }
