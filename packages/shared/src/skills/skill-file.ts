@@ -12,7 +12,9 @@ const filledText = (advice: string) => writtenText.pipe(z.string().min(1, advice
 /** The front matter of a skill's file. Unknown fields are allowed. */
 export const SkillMetadataSchema = z.looseObject({
   name: filledText("Add a 'name' field with a human-readable title (e.g., 'Git Commit Helper')"),
-  description: filledText("Add a 'description' field explaining what this skill does and when to use it (1-2 sentences)"),
+  description: filledText(
+    "Add a 'description' field explaining what this skill does and when to use it (1-2 sentences)",
+  ),
   globs: texts,
   alwaysAllow: texts,
 });

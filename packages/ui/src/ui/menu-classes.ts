@@ -36,7 +36,7 @@ export const styledMenuClasses = {
   content: `${surface} ${scrolling} ${column} max-w-(--radix-popper-available-width) min-w-40`,
   // A submenu cannot move sideways to stay in the window, so its width is limited.
   subContent: `${surface} ${scrolling} ${column} max-w-[min(24rem,var(--radix-popper-available-width))] min-w-36`,
-  item: `${styledRow} ${destructive} hover:bg-foreground/5 focus:bg-foreground/5`,
+  item: `${styledRow} ${destructive} hover:bg-foreground/3 focus:bg-foreground/3`,
   subTrigger: `${styledRow} pr-1.5 hover:bg-foreground/10 focus:bg-foreground/10 data-[state=open]:bg-foreground/10`,
   chevron: 'ml-auto size-3.5 text-muted-foreground',
   separator: '-mx-1 my-0.5 h-px shrink-0 bg-foreground/10',

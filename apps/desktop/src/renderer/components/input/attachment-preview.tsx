@@ -38,7 +38,7 @@ export function AttachmentPreview({ attachments, onRemove, disabled, loadingCoun
         <li
           key={index}
           aria-label="読み込み中"
-          className="flex size-[56px] shrink-0 items-center justify-center rounded-[8px] bg-background text-muted-foreground shadow-minimal"
+          className="flex size-[64px] shrink-0 items-center justify-center rounded-[8px] bg-background text-muted-foreground shadow-minimal"
         >
           <Spinner />
         </li>
@@ -52,5 +52,5 @@ const Tile = memo(function Tile({ attachment }: { attachment: FileAttachment }) 
   const { type, name, mimeType, base64, thumbnailBase64 } = attachment;
   const thumbnail = thumbnailBase64 && `data:image/png;base64,${thumbnailBase64}`;
   const preview = type === 'image' && base64 ? `data:${mimeType};base64,${base64}` : thumbnail;
-  return <AttachmentTile type={type} name={name} mimeType={mimeType} preview={preview} />;
+  return <AttachmentTile type={type} name={name} mimeType={mimeType} preview={preview} size="large" />;
 });
