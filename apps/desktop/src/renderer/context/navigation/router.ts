@@ -1,6 +1,11 @@
 import { toast } from 'sonner';
 import { navigationStateAtom, sessionFilterAtom } from '@/atoms/navigation.ts';
-import { getSessionMeta, sessionsLoadedAtom, windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import {
+  ensureSessionMessagesLoaded,
+  getSessionMeta,
+  sessionsLoadedAtom,
+  windowWorkspaceIdAtom,
+} from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
 import { readAddress } from '@/lib/address.ts';
 import { reportFailure } from '@/lib/failure.ts';
@@ -12,7 +17,7 @@ import {
   parseRouteToNavigationState,
 } from '../../../shared/route-parser.ts';
 import { type Route, routes } from '../../../shared/routes.ts';
-import { DEFAULT_NAVIGATION_STATE, type DeepLinkNavigation } from '../../../shared/types.ts';
+import { DEFAULT_NAVIGATION_STATE, type DeepLinkNavigation, type NavigationState } from '../../../shared/types.ts';
 import { handleActionNavigation } from './action-routes.ts';
 import { linkAction, type LinkQuestion, questionFor } from './deep-links.ts';
 import { replaceEntry } from './history.ts';
@@ -25,6 +30,9 @@ export type ConfirmLink = (question: LinkQuestion) => Promise<boolean>;
  * session in a route exists.
  */
 const held: (() => unknown)[] = [];
+
+/** The view that was requested last. */
+let requested: NavigationState | undefined;
 
 /** Starts to react to routes, links and clicked notifications. Returns a function that stops this. */
 export function startNavigation(confirmLink: ConfirmLink): () => void {
@@ -43,12 +51,12 @@ export function startNavigation(confirmLink: ConfirmLink): () => void {
   return () => endings.forEach((end) => end());
 }
 
-/** Shows a view immediately, or runs an action and waits until it has ended. Never rejects. */
+/** Shows a view, or runs an action and waits until it has ended. Never rejects. */
 export async function followRoute(route: Route): Promise<void> {
   if (!store.get(sessionsLoadedAtom)) return void held.push(() => followRoute(route));
   const parsed = parseRoute(route === routes.view.settings() ? routes.view.settings(lastSettingsSubpage()) : route);
   if (!parsed) console.warn('[Navigation] Invalid route:', route);
-  else if (parsed.type === 'view') showView(parsed.state);
+  else if (parsed.type === 'view') await showWhenKnown(parsed.state);
   else await runAction(parsed);
 }
 
@@ -62,6 +70,22 @@ export function navigateToSource(sourceSlug?: string): void {
   const state = store.get(navigationStateAtom);
   const type = state.navigator === 'sources' ? state.filter?.sourceType : undefined;
   void followRoute(routes.view.sources({ type, sourceSlug }));
+}
+
+/**
+ * Shows a view immediately, unless the page does not have its session yet, because an agent, a hook or another window
+ * has just created it. In this case, loads the session first.
+ */
+async function showWhenKnown(state: NavigationState): Promise<void> {
+  requested = state;
+  const sessionId = state.navigator === 'sessions' ? state.details?.sessionId : undefined;
+  if (sessionId && !getSessionMeta(sessionId)) {
+    await ensureSessionMessagesLoaded(sessionId).catch((error: unknown) =>
+      console.error(`Failed to load session ${sessionId}:`, error),
+    );
+    if (requested !== state) return;
+  }
+  showView(state);
 }
 
 function whenLoaded(run: () => unknown): void {
