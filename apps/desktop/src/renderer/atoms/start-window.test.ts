@@ -1,7 +1,8 @@
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { testSession as session } from '@/event-processor/test-session.ts';
 import { saveAll } from '@/lib/waiting-saves.ts';
-import type { Message, Session, SessionEvent } from '../../shared/types.ts';
+import type { Message, SessionEvent } from '../../shared/types.ts';
 import { draftAtomFamily, getDraft, loadDrafts, setDraftText, shareDrafts, takeDraft } from './drafts.ts';
 import { pendingPermissionAtomFamily, respondToPermission } from './questions.ts';
 import { routeSessionEvent } from './route-session-event.ts';
@@ -21,15 +22,6 @@ import { store } from './store.ts';
 
 // Tests the atoms of a window. The tests themselves set the answers of the main process.
 
-const session = (id: string, fields: Partial<Session> = {}): Session => ({
-  id,
-  workspaceId: 'w',
-  workspaceName: '',
-  lastMessageAt: 1,
-  messages: [],
-  isProcessing: false,
-  ...fields,
-});
 const said = (content: string): Message => ({ id: content, role: 'user', content, timestamp: 1 });
 const answered = (content: string, fields = {}): Message => ({ ...said(content), role: 'assistant', ...fields });
 const file = (name: string) => ({ type: 'image', path: name, name, mimeType: '', size: 1, base64: 'big' }) as const;

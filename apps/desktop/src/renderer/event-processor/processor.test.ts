@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Message, Session } from '../../shared/types.ts';
 import { type EventOfSession, processEvent } from './processor.ts';
+import { testSession } from './test-session.ts';
 
 type Event = EventOfSession extends infer Each ? (Each extends unknown ? Omit<Each, 'sessionId'> : never) : never;
 
@@ -14,14 +15,7 @@ const text = (id: string, timestamp: number, content: string, more = {}): Messag
 });
 const isStreaming = true;
 
-const working: Session = {
-  id: 's',
-  workspaceId: 'w',
-  workspaceName: '',
-  lastMessageAt: 1,
-  isProcessing: true,
-  messages: [user('ask', 1)],
-};
+const working = testSession('s', { isProcessing: true, messages: [user('ask', 1)] });
 
 const after = (events: Event[], session = working) =>
   events.reduce((state, event) => processEvent(state, { ...event, sessionId: 's' }), session);

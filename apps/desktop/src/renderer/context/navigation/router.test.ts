@@ -2,18 +2,10 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { shownSessionIdAtom } from '@/atoms/navigation.ts';
 import { initializeSessions, sessionsLoadedAtom, windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
+import { testSession as session } from '@/event-processor/test-session.ts';
 import { routes } from '@/lib/navigate.ts';
-import type { Session } from '../../../shared/types.ts';
 import { followRoute } from './router.ts';
 
-const session = (id: string): Session => ({
-  id,
-  workspaceId: 'w',
-  workspaceName: '',
-  lastMessageAt: 1,
-  messages: [],
-  isProcessing: false,
-});
 const open = (id: string) => followRoute(routes.view.allSessions(id));
 const shown = () => store.get(shownSessionIdAtom);
 
