@@ -92,6 +92,10 @@ test.each([
   ['composer show', 'composer.json', '{ "require": { "a/b": "^1.0" }, "scripts": { "test": "phpunit" } }', false],
   ['composer show', 'composer.json', '{ "scripts": { "pre-command-run": "rm f" } }', true],
   ['composer show', 'composer.json', '{ "config": { "allow-plugins": { "a/b": true } } }', true],
+  ['composer show', 'composer.lock', '{ "packages": [], "plugin-api-version": "2.1.0" }', true],
+  ['composer show', 'composer.lock', '{ "packages": [{ "plugin-api-version": "2.6.0" }] }', true],
+  ['composer show', 'composer.lock', '{ "packages": [], "plugin-api-version": "2.6.0" }', false],
+  ['pnpm list', 'package.yaml', 'pnpm: { configDependencies: {} }', true],
   ['go list ./...', '.hg', '', true],
 ])('%s in a folder with the file %s, which contains %j', (command, file, content, isRefused) => {
   const folder = mkdtempSync(join(homedir(), 'cloned-'));

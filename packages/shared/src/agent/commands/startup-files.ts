@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { parse as parseToml } from 'smol-toml';
 import { parse as parseYaml } from 'yaml';
+import * as z from 'zod';
 import { withFoldersAbove, type Folders } from './folders.ts';
 import { objectToRemotes } from './git-repository.ts';
 import { ruleOfCmdlet } from './programs/cmdlets.ts';
@@ -62,6 +63,16 @@ const STARTUP_FILES: readonly StartupFile[] = [
   { command: /^ack /, name: /^[._]ackrc$/i, runs: saysOtherThan(/^(?:#.*|--(?:ignore|type)-\w+[= ].*)?$/) },
 ];
 
+const composerLockSchema = z.object({ 'plugin-api-version': z.string().regex(/^(?:2\.(?:[2-9]|\d\d)|[3-9])/) });
+
+function isFromOldComposer(text: string): boolean {
+  try {
+    return !composerLockSchema.safeParse(JSON.parse(text)).success;
+  } catch {
+    return true;
+  }
+}
+
 const NPM_SETTINGS =
   'save-exact|save-prefix|engine-strict|fund|audit-level|legacy-peer-deps|strict-peer-dependencies|auto-install-peers|' +
   'hoist|shamefully-hoist|(?:public-)?hoist-pattern\\[\\]|node-linker|loglevel|progress|update-notifier';
@@ -120,7 +131,7 @@ const PROJECT_FILES: readonly StartupFile[] = [
   // pnpm loads the hooks of the packages that `configDependencies` lists.
   { command: /^pnpm /, name: /^package\.json$/i, runs: says(/configDependencies|\\u00[4-7]/) },
   { command: /^pnpm /, name: /^pnpm-workspace\.yaml$/i, runs: setsOtherThan(PNPM_SETTINGS, parseYaml) },
-  { command: /^pnpm /, name: /^\.pnpmfile\./i },
+  { command: /^pnpm /, name: /^(?:\.pnpmfile\..*|package\.(?:json5|yaml))$/i },
   { command: /^cargo /, name: /^\.cargo$/i, runs: setsOtherThan('alias profile term', parseToml) },
   { command: /^dotnet /, name: /^global\.json$/i, runs: says(/paths|\\u/i) },
   {
@@ -129,6 +140,12 @@ const PROJECT_FILES: readonly StartupFile[] = [
     runs: saysOtherThan(new RegExp(String.raw`^(?:${GEMFILE_LINE})?\s*(?:#.*)?$`)),
   },
   { command: /^bundle /, name: /^\.bundle$/i },
+  {
+    // If an old version has written this file, Composer runs all plugins that the project contains.
+    command: /^composer /,
+    name: /^composer\.lock$/i,
+    runs: isFromOldComposer,
+  },
   {
     // Composer runs plugins, and the scripts for these events, with every command.
     command: /^composer /,
