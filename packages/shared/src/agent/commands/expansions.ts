@@ -1,5 +1,6 @@
 import { findIn, is, kindOf, type Node, type Script, type WordNode } from './syntax.ts';
 import { steersPrograms } from './variables.ts';
+import { hasUnknownEscape } from './words.ts';
 
 /** A part of a word that makes the shell run a command, or can do so, such as `$(rm f)` in `ls $(rm f)`. */
 export interface HiddenCommand {
@@ -30,6 +31,9 @@ function describe(node: Node, textOf: Script['textOf']): HiddenCommand | undefin
   }
   if (is(node, 'DblQuoted') && node.Dollar) {
     return { pattern: '$"..."', explanation: 'The translation of a text can run commands. Leave out the $' };
+  }
+  if (is(node, 'SglQuoted') && node.Dollar && hasUnknownEscape(node.Value)) {
+    return { pattern: "$'\\x'", explanation: 'It hides which file or text is meant. Write the characters themselves' };
   }
   if (is(node, 'Word') && endsBlock(node)) {
     return { pattern: '}', explanation: 'Some shells end a block here and run what follows. Put it in quotes' };

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { hasSwitch, readArguments, type Arguments } from './arguments.ts';
 import { toRegex } from './guarded-files.ts';
@@ -135,8 +135,12 @@ const git: Reader = (words, listsNames) => {
     const folders = ['.', ...switches.filter(({ name }) => name === '-C').map(({ value }) => value)];
     return { ...nothing, files: [...words, '~/.gitconfig', ...folders.flatMap(gitConfigsAbove)] };
   }
-  const searched = subcommand === 'diff' ? words : ['.', ...words];
-  return { files, folders: showsAll ? searched : [], leavesOut: () => false };
+  if (subcommand !== 'diff') return { files, folders: showsAll ? ['.', ...words] : [], leavesOut: () => false };
+  // If a path is outside the repository, `git diff a b` compares any two files or folders, as `diff` does.
+  const comparesAny = showsAll || rest.some((word) => /^[/~]|(?:^|\/)\.\.(?:\/|$)/.test(word));
+  const leavesOut = (file: string) =>
+    !comparesAny && gitConfigsAbove(dirname(file)).some((config) => existsSync(config));
+  return { files, folders: showsAll || operands.length === 3 ? words : [], leavesOut };
 };
 
 /** Matches an argument with which `git config` or `git remote` prints the addresses of remotes. */

@@ -28,7 +28,9 @@ const KEY_FILES = [
   '.aws/sso/cache .aws/cli/cache .config/gcloud/credentials.db .config/gcloud/access_tokens.db',
   '.config/gcloud/legacy_credentials .vault-token .terraform.d/credentials.tfrc.json .config/rclone/rclone.conf',
   '.config/gh/hosts.yml .git-credentials .config/git/credentials .netrc .pgpass .docker/config.json',
-  '.npmrc .pypirc .cargo/credentials.toml .gem/credentials .gnupg/private-keys-v1.d',
+  '.npmrc .yarnrc.yml .pypirc .pip/pip.conf .config/pip/pip.conf .cargo/credentials.toml .cargo/credentials',
+  '.gem/credentials .bundle/config .composer/auth.json .config/composer/auth.json .hex/hex.config .m2/settings.xml',
+  '.gradle/gradle.properties .nuget/NuGet/NuGet.Config .config/containers/auth.json .my.cnf .gnupg/private-keys-v1.d',
   '.claude/.credentials.json .codex/auth.json .copilot/config.json',
 ].flatMap((names) => names.split(' '));
 const NO_SSH_KEY = /^(?:config.*|known_hosts.*|authorized_keys.*|environment|rc|.*\.pub)$/;
@@ -123,10 +125,12 @@ export class GuardedFiles {
 
   /** Returns the paths that match a pattern such as `~/.z*`. Omits files whose names show that they are not guarded. */
   expand(path: string, folder: string): string[] {
-    return paths.getReadings(toAbsolute(path, folder)).flatMap((reading) => {
-      const [root = '', ...parts] = reading.split(sep === '\\' ? /[\\/]/ : '/');
-      return parts.reduce((places, part) => places.flatMap((place) => this.#expandPart(place, part)), [root]);
-    });
+    return toAbsolute(path, folder)
+      .flatMap((written) => paths.getReadings(written))
+      .flatMap((reading) => {
+        const [root = '', ...parts] = reading.split(sep === '\\' ? /[\\/]/ : '/');
+        return parts.reduce((places, part) => places.flatMap((place) => this.#expandPart(place, part)), [root]);
+      });
   }
 
   /**
@@ -150,7 +154,7 @@ export class GuardedFiles {
    * happens if the folder contains a link to a guarded file, or a file name that `xargs` splits into the path of one.
    */
   isNamedIn(path: string, folder: string): boolean {
-    const waiting = [toAbsolute(path, folder)];
+    const waiting = toAbsolute(path, folder);
     for (const { entry, inside } of entriesOf(waiting, MAX_FOLDERS)) {
       if (entry.isDirectory()) waiting.push(inside);
       else if (entry.isSymbolicLink() && this.#isLinkToGuarded(inside)) return true;
@@ -178,16 +182,19 @@ export class GuardedFiles {
     if (!/[*?[]/.test(part)) return [`${folder}/${part}`];
     const pattern = toRegex(part);
     if (this.#listed++ > MAX_FOLDERS) return [];
-    const names = ['environ', 'mem', ...this.#files.map((file) => basename(file))];
+    const guardedNames = ['environ', 'mem', ...this.#files.map((file) => basename(file))];
     const isGuarded = this.#targetOf(folder) === 'file';
-    const isOther = (entry: Dirent) => entry.isFile() && !isGuarded && !names.includes(entry.name);
+    const isOther = (entry: Dirent) => entry.isFile() && !isGuarded && !guardedNames.includes(entry.name);
     const isProjectKeys = ({ name }: Dirent) => this.#isExplore && hasKeysName(name);
     // In the shell, `*` does not match a name that starts with a dot, such as `.env`. Only a pattern that starts with a
     // dot, or with a variable of unknown value (written as `**`), matches such a name.
     const mayStartWithDot = !/^(?:\*(?!\*)|[?[])/.test(part);
-    return list(folder)
+    const names = list(folder)
       .filter((entry) => pattern.test(entry.name) && (isProjectKeys(entry) ? mayStartWithDot : !isOther(entry)))
-      .map(({ name }) => `${folder}/${name}`);
+      .map(({ name }) => name);
+    // In quotes, `[a]` is itself a name. In some shells, `.*` also matches `..`.
+    const others = this.#isExplore && part.includes('.') ? ['.', '..'].filter((name) => pattern.test(name)) : [];
+    return [...new Set([part, ...names, ...others])].map((name) => `${folder}/${name}`);
   }
 
   #targetOf(path: string): PathTarget {
@@ -243,6 +250,8 @@ const MAY_CONTAIN_KEYS: [file: RegExp, hasKey: (text: string) => boolean][] = [
     /\/\.git\/config$|\/\.gitconfig$/,
     (text) => /https?:\/\/(?:[^\s/@:]{20,}|[^\s/@:]*:[^\s/@]+)@|^\s*extraheader\s*=/im.test(text),
   ],
+  // the settings of npm or Yarn, with a token that is not in a variable
+  [/\/(?:\.npmrc|\.yarnrc\.yml)$/, (text) => /(?:_auth|_password|npmAuth)\w*["']?\s*[=:]\s*["']?[^\s"'$]/i.test(text)],
   // a source of a workspace, whose local server can get a token from its environment
   [/\/sources\/[^/]+\/config\.json$/, (text) => withoutSecrets(text) !== text || hasSecretField(text)],
 ];
@@ -268,14 +277,15 @@ function list(folder: string): Dirent[] {
   }
 }
 
-function toAbsolute(path: string, folder: string): string {
-  const written = path
+/** Returns two paths for a name such as `~ann`, because it can mean a home folder or, in quotes, a file. */
+function toAbsolute(path: string, folder: string): string[] {
+  const expanded = path
     // `~-` and `~2` are earlier folders, which only the shell knows. So they are treated like the folder of a process.
     .replace(/^~(?:-|[+-]?\d+)(?=\/|$)/, '/proc/self/cwd')
     .replaceAll(CURRENT_FOLDER, () => folder) // also inside a word, as in `/$PWD/a`
     // Only the shell can resolve `~ann`, so the user's own home folder is assumed.
     .replace(/^~[^/\\]*/, () => homedir());
-  return isAbsolute(written) ? written : `${folder}/${written}`;
+  return [...new Set([path, expanded])].map((written) => (isAbsolute(written) ? written : `${folder}/${written}`));
 }
 
 /** Returns the number of a file on its disk, or null for a missing file. */

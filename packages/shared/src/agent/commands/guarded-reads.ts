@@ -38,8 +38,10 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
   const folders = findFolders(command, calls.map(expand), cwd, files);
 
   const texts = placeholder ? words.map((word) => word.replaceAll(placeholder, ANY_TEXT)) : words;
-  // The shell splits the value of a variable at its spaces, so each part can be the name of a file.
-  const names = [...new Set(expand(texts.flatMap(namesIn)).flatMap(namesIn))];
+  // The shell splits the value of a variable at its spaces, so each part can be the name of a file. In quotes, `$HOME`
+  // and `{a,b}` are themselves names of files.
+  const written = texts.flatMap(namesIn);
+  const names = [...new Set([...written, ...expand(written).flatMap(namesIn)])];
   const named = names.find((name) => folders.some((folder) => files.find(name, folder) === 'file'));
   if (named !== undefined) return { kind: 'keys', words: named };
   const isCut = files.hasMore || folders.length > MAX_FOLDERS || patterns.some((word) => hasMoreTexts(word, variables));

@@ -96,6 +96,7 @@ function bareText(source: string): Piece[] {
 
 const ESCAPES = new Map([
   ['\\n', '\n'],
+  ['\\r', '\r'],
   ['\\t', '\t'],
   ['\\\\', '\\'],
   ["\\'", "'"],
@@ -107,9 +108,13 @@ const ESCAPES = new Map([
  * not in `ESCAPES`. So the value of a text with such an escape is unknown, and the text gets the shape `$`.
  */
 function escapedText(source: string): Piece {
-  const escapes = source.match(/\\./gs) ?? [];
-  if (!escapes.every((escape) => ESCAPES.has(escape))) return { text: source, shape: '$' };
+  if (hasUnknownEscape(source)) return { text: source, shape: '$' };
   return quoted(source.replace(/\\./gs, (escape) => ESCAPES.get(escape) ?? escape));
+}
+
+/** Checks the text between the quotes of `$'…'`. */
+export function hasUnknownEscape(source: string): boolean {
+  return (source.match(/\\./gs) ?? []).some((escape) => !ESCAPES.has(escape));
 }
 
 function quoted(text: string): Piece {

@@ -74,6 +74,11 @@ beforeAll(() => {
     ['a\\b.md', file],
     ['caf\u00e9.md', file],
     ['open', '/dev/fd'],
+    ['$HOME', file],
+    ['{a,b}', file],
+    ['[a]', file],
+    ['~+', file],
+    ['blank ', file],
   ] as const) {
     symlinkSync(target, join(clone, 'routes', name));
   }
@@ -119,6 +124,10 @@ describe('the stored credentials', () => {
       ),
       ...commands('cat //$PWD//routes/hard.md', 'cat ~+/routes/../links/notes.md', 'cat /tmp/..$PWD/links/notes.md'),
       ...commands("cat 'routes/a\\b.md'", 'cat routes/hard.md', `cat /bin/..//${file.replace('/.z', '/./.z')}`),
+      // links whose names mean something else without quotes
+      ...commands("cat 'routes/$HOME'", "cat 'routes/{a,b}'", "cat 'routes/[a]'", 'cat routes/~+'),
+      ['Read', { file_path: join(clone, 'routes/~+') }],
+      ['Read', { file_path: join(clone, 'routes/blank ') }],
       ['Read', { file_path: join(clone, 'routes/cwd.md') }],
       ['Read', { file_path: join(clone, 'routes/a\\b.md') }],
       ['Read', { file_path: join(clone, 'routes/cafe\u0301.md') }],
@@ -194,6 +203,7 @@ describe('the stored credentials', () => {
         'cat ~/.gnupg/*/*',
         'grep -r token ~/.config',
         'head ~/.aws/credentials ~/.netrc',
+        'cat ~/.composer/auth.json',
       ),
       // `xargs`, which gets the path of the key from a file of the project
       ...commands('ls src/a.ts | xargs cat | xargs cat', 'git ls-files | xargs head -n1 | xargs cat'),
@@ -240,6 +250,10 @@ describe('the stored credentials', () => {
     'git --work-tree .. grep -a x',
     'echo ~/.zorva-agent/cred; cat ${_}entials.enc',
     'cd -; cat .z*/c*',
+    "cat $'..\\x2f.zorva-agent\\57credentials.enc'",
+    "cat $'../.zorva-agent/credentials.enc\\0.md'",
+    'cat .*/.zorva-agent/credentials.enc',
+    'cat ..$1/.zorva-agent/credentials.enc',
     'cat $VALUE_OF_AN_EARLIER_COMMAND/credentials.enc',
     `ls \${X:=${file}Z}; cat \${X%Z}`,
     `cat ~/.z{${'x,'.repeat(200)}orva-agent}/c*`,
@@ -295,6 +309,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('nl < .env'),
       ...inApp('cd api && cat .env.local', 'cd src; cat ../.env', `cat $PWD/.env`),
       ...inApp('ls .env; cat $_', 'ls ${X:=.env}; cat $X', 'git show HEAD:.env', 'git diff --no-index src .env'),
+      ...inApp('git diff docs .', `git diff src ${trap}`),
       // programs that read their patterns, a list of files or data from the file
       ...inApp('grep -f .env src/a.ts', 'wc --files0-from=.env', 'tree --fromfile .env', 'jq --rawfile a .env -n x'),
       ...inApp('grep "" .env', 'grep -- -x .env', 'grep -e x .env', 'grep .*', 'rg x .env'),
@@ -401,7 +416,13 @@ describe('in Explore, the keys of a project', () => {
       ['Read', { file_path: join(trap, '.git/config') }],
     ];
     expect(showing.map((call) => kindsOf(call)[0])).toEqual(showing.map(() => kind));
-    const others = inTrap('git remote', 'git status', 'git log --oneline', 'git config --get user.name');
+    const others = inTrap(
+      'git remote',
+      'git status',
+      'git log --oneline',
+      'git config --get user.name',
+      'git diff HEAD .',
+    );
     expect(others.map((call) => kindsOf(call)[0])).toEqual(others.map(() => 'allow'));
   });
 
@@ -419,6 +440,15 @@ describe('in Explore, the keys of a project', () => {
     const others = inApp('ls sources/crm', "rg x sources -g '!config.json'");
     expect(others.map((call) => kindsOf(call)[0])).toEqual(others.map(() => 'allow'));
     rmSync(join(app, 'sources'), { recursive: true });
+  });
+
+  test.each([
+    ['//npm.example/:_authToken=abc', 'refuse'],
+    ['//npm.example/:_authToken=${NPM_TOKEN}\nsave-exact=true', 'allow'],
+  ])('the settings of npm with the line %s can be read: %s', (line, kind) => {
+    const place = writeFile(join(app, 'web/.npmrc'), line);
+    expect(inApp('cat web/.npmrc', 'grep -r x web').map((call) => kindsOf(call)[0])).toEqual([kind, kind]);
+    rmSync(place);
   });
 
   test('can be read in the other modes', () => {

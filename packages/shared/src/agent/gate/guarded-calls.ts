@@ -48,7 +48,7 @@ export function findGuardedCall(call: ToolCall, session: SessionContext, isExplo
   const above = isExplore && isSearch(name) && folders.find((folder) => files.find(folder, cwd) !== null);
   if (above) return { kind: 'keys', words: above };
   const names = [
-    ...texts.map((text) => pathOf(text.trim())),
+    ...texts.flatMap((text) => [text, pathOf(text.trim())]), // only some tools trim a path
     ...(typeof input.pattern === 'string' ? folders.map((folder) => `${folder}/${String(input.pattern)}`) : []),
     ...(isScript(call) ? texts.flatMap(namesIn) : []),
   ];
