@@ -39,6 +39,7 @@ export function useComposerEvents(
 
   useWindowEvent('zorva:insert-text', ({ text }) => {
     if (!isMeant() || disabled || !text) return;
+    field.current?.finishWord();
     field.current?.replace(stateAt(text));
     field.current?.focus();
   });

@@ -29,11 +29,13 @@ export function useFileSearch(basePath: string | undefined) {
     let isWanted = true;
     const timer = setTimeout(async () => {
       mentionLog.info('calling IPC searchFiles:', basePath, query);
-      const files = await window.appBridge.searchFiles(basePath, query).catch((error: unknown) => {
+      let files: FileSearchResult[] = [];
+      try {
+        files = await window.appBridge.searchFiles(basePath, query);
+        mentionLog.info('IPC returned:', files.length, 'results');
+      } catch (error) {
         mentionLog.info('IPC searchFiles error:', reasonOf(error));
-        return [];
-      });
-      mentionLog.info('IPC returned:', files.length, 'results');
+      }
       if (!isWanted) return;
       setAnswer({ basePath, query, files });
       mentionLog.info('after cache filter:', countItems(files, query), 'items');
