@@ -373,6 +373,13 @@ describe('"always allow"', () => {
       ['docker compose down -v', 'docker compose exec web rm x'],
     ],
     ['terraform apply', ['terraform apply x'], ['terraform apply -destroy']],
+    ['npm install', ['npm install'], ['npm install other', 'npm install ./x', 'npm ci']],
+    ['npm install zod', ['npm install zod'], ['npm install zod other']],
+    ['git add a.ts', ['git add b.ts'], ['git add -f b.ts']],
+    ['bundle exec rake test', ['bundle exec rake test'], ['bundle exec rake test db:drop', 'bundle exec rake db:drop']],
+    ['./gradlew build', ['./gradlew build'], ['./gradlew build deploy', './gradlew deploy']],
+    ['python3 manage.py migrate', ['python3 manage.py migrate shop'], ['python3 manage.py flush']],
+    ['npx prisma generate', ['npx prisma generate'], ['npx prisma migrate reset']],
     ['strace ls', [], ['strace ls', 'strace rm x']],
     ['runner x', ['runner y'], ['runner /bin/rm y', 'runner RM.exe', 'runner sh -c x']],
     [

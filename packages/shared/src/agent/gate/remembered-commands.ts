@@ -31,7 +31,9 @@ export function coverageOfLine(
   const folders = findFoldersOutside([...commands.flat(), ...entered], cwd, workingDirectory);
   const covered = commands.flatMap((words) => {
     const name = coverageOf(words);
-    const settings = [...words.filter((word) => SETTING.test(word)), ...script.settings];
+    const firstCounted = name && NAMES_WHAT_RUNS.test(name) ? name.split(' ').length : Infinity;
+    const isSetting = (word: string, index: number) => index >= firstCounted || SETTING.test(word);
+    const settings = [...words.filter(isSetting), ...script.settings];
     return [name, ...settings.map((setting) => name && `${name} ${setting}`)];
   });
   return covered.every((entry) => entry !== null) ? covered.map((entry) => [entry, ...folders].join('\n')) : null;
@@ -43,6 +45,12 @@ export function coverageOfLine(
  * delete something.
  */
 const SETTING = /^-(?!-$)|^[*?[]|^[^\s=]+\s*=/;
+
+/**
+ * Commands in which every word counts like a switch, because it names a package or task whose code will run. Allowing
+ * `npm install` must not allow `npm install other`, and `rake test` must not allow `rake test db:drop`.
+ */
+const NAMES_WHAT_RUNS = /^(?!git )\S+ (?:add|get|i|install|require)$|(?:^|[ /])(?:ant|gradlew?|just|mvnw?|rake|task) /;
 
 /** Returns the words after each `cd`. */
 function findEnteredFolders(commands: readonly string[][]): string[] {
@@ -134,11 +142,13 @@ const WITH_SUBCOMMANDS = wordSet(
   'git gh npm pnpm yarn bun pip pip3 uv poetry bundle cargo go brew apt apt-get systemctl',
   'docker docker-compose podman kubectl helm terraform aws',
   'node deno tsx ts-node python python2 python3 ruby perl php',
+  'ant gradle gradlew mvn mvnw rake rails just task nx turbo mix stack bazel composer dotnet swift dart flutter gem',
+  'prisma supabase firebase heroku vercel netlify wrangler flyctl fly pulumi',
 );
 /** Commands in which the second word only names a topic, such as `git stash`. The third word decides what they do. */
 const DECIDED_BY_THIRD_WORD = new RegExp(
   `^(?:${[
-    '(?:aws|gh) .*|\\S+ run|python\\S* -m|git (?:remote|stash|worktree)|kubectl (?:config|rollout)|helm repo',
+    '(?:aws|gh) .*|\\S+ run|python\\S* (?:-m|manage\\.py)|php artisan|git (?:remote|stash|worktree)|kubectl (?:config|rollout)|helm repo',
     '(?:docker|podman) (?:buildx|compose|container|context|image|network|system|volume)',
   ].join('|')})$`,
 );
