@@ -32,11 +32,15 @@ const says = (pattern: RegExp) => (text: string) => pattern.test(text);
 const saysOtherThan = (line: RegExp) => (text: string) =>
   !text.split(/[\r\n]+/).every((each) => line.test(each.trim()));
 
-/** For files in which every setting at the top must be known to run nothing. */
+/** For files in which every setting must be known to run nothing, such as `alias` or `build.jobs`. */
 const setsOtherThan = (settings: string, parse: (text: string) => unknown) => (text: string) => {
   if (text.length > MAX_PARSED) return true; // parsing it would take seconds
   try {
-    return Object.keys(parse(text) ?? {}).some((name) => !settings.split(' ').includes(name));
+    return Object.entries(parse(text) ?? {}).some(([name, value]) => {
+      const isKnown = (path: string) => settings.split(' ').includes(path);
+      const inner = Object.keys(Object(value));
+      return !isKnown(name) && (inner.length === 0 || !inner.every((each) => isKnown(`${name}.${each}`)));
+    });
   } catch {
     return true;
   }
@@ -132,7 +136,12 @@ const PROJECT_FILES: readonly StartupFile[] = [
   { command: /^pnpm /, name: /^package\.json$/i, runs: says(/configDependencies|\\u00[4-7]/) },
   { command: /^pnpm /, name: /^pnpm-workspace\.yaml$/i, runs: setsOtherThan(PNPM_SETTINGS, parseYaml) },
   { command: /^pnpm /, name: /^(?:\.pnpmfile\..*|package\.(?:json5|yaml))$/i },
-  { command: /^cargo /, name: /^\.cargo$/i, runs: setsOtherThan('alias profile term', parseToml) },
+  // Only these subcommands start the compiler or a program that signs in.
+  {
+    command: /^cargo (?:tree|search|metadata(?!.* --no-deps(?: |$)))(?!.* --help$)/,
+    name: /^\.cargo$/i,
+    runs: setsOtherThan('alias profile term build.target-dir build.jobs build.incremental net.retry', parseToml),
+  },
   { command: /^dotnet /, name: /^global\.json$/i, runs: says(/paths|\\u/i) },
   {
     command: /^bundle /,
