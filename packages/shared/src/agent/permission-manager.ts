@@ -88,10 +88,13 @@ export class PermissionManager {
   #judge(mode: PermissionMode, toolName: string, toolInput: unknown, hints?: ToolHints): ToolPermissionResult {
     const call = toToolCall(toolName, toolInput);
     const guarded = judgeGuardedCall(call, this.#session(), mode);
-    if (guarded) return guarded;
+    if (guarded && mode !== 'safe') return guarded;
     if (mode === 'allow-all') return { kind: 'allow' };
     if (mode === 'ask') return judgeInAskMode(call, this.#session(), this.#alwaysAllowed);
-    return judgeInExploreMode(call, { ...this.#session(), hints });
+    const judged = judgeInExploreMode(call, { ...this.#session(), hints });
+    // If both refuse the call, the second reason helps the agent more, because the search for secrets has to guess what
+    // an unknown program reads.
+    return judged.kind === 'refuse' ? judged : (guarded ?? judged);
   }
 
   #session(): SessionContext {

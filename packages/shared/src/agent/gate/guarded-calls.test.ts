@@ -1,6 +1,7 @@
 import { linkSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, userInfo } from 'node:os';
 import { basename, join } from 'node:path';
+import type { PermissionMode } from '@zorva-agent/core';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { credentialFiles } from '../../credentials/index.ts';
 import { findGuardedRead } from '../commands/index.ts';
@@ -23,17 +24,22 @@ const trap = mkdtempSync(join(home, 'trap-'));
 
 type Call = [name: string, input: object, cwd?: string];
 
+function newManager(mode: PermissionMode): PermissionManager {
+  const manager = new PermissionManager({
+    sessionId: 'calm-river',
+    workspaceRootPath: project,
+    plansFolderPath: join(project, 'plans'),
+    dataFolderPath: join(project, 'data'),
+    getActiveSourceSlugs: () => [],
+    getWorkingDirectory: () => project,
+  });
+  manager.setPermissionMode(mode);
+  return manager;
+}
+
 function kindsOf([name, input, cwd = project]: Call): string[] {
   return (['safe', 'ask', 'allow-all'] as const).map((mode) => {
-    const manager = new PermissionManager({
-      sessionId: 'calm-river',
-      workspaceRootPath: project,
-      plansFolderPath: join(project, 'plans'),
-      dataFolderPath: join(project, 'data'),
-      getActiveSourceSlugs: () => [],
-      getWorkingDirectory: () => project,
-    });
-    manager.setPermissionMode(mode);
+    const manager = newManager(mode);
     manager.evaluateToolCall(name, input, cwd);
     manager.alwaysAllow(manager.findCoverage(name, input));
     return manager.evaluateToolCall(name, input, cwd).kind;
@@ -449,6 +455,15 @@ describe('in Explore, the keys of a project', () => {
     const place = writeFile(join(app, 'web/.npmrc'), line);
     expect(inApp('cat web/.npmrc', 'grep -r x web').map((call) => kindsOf(call)[0])).toEqual([kind, kind]);
     rmSync(place);
+  });
+
+  test.each([
+    ['cat .env', '.env'],
+    ['ls | while read name; do echo $name; done', 'write single commands'],
+    ['wc -l $(git ls-files)', 'Command substitution'],
+  ])('the refusal of %s explains what is wrong with it: %s', (command, reason) => {
+    const refusal = newManager('safe').evaluateToolCall('Bash', { command }, app);
+    expect(refusal).toEqual({ kind: 'refuse', reason: expect.stringContaining(reason) });
   });
 
   test('can be read in the other modes', () => {

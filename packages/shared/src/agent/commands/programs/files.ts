@@ -13,7 +13,12 @@ const findsOnly = never('-delete -rm -exec -execdir -ok -okdir -fls -fprint -fpr
 export const fileRules: Record<string, Rule> = {
   // Patterns like `*.ts` are allowed here, although they could match a file named `--output=a.ts`. `find` has no switch
   // with its value in the same word, so this name would not be a switch.
-  find: (args) => findsOnly(args.filter(({ text }) => !/^[*?][\w*?.-]*\.\w+$/.test(text))),
+  find: (args) => {
+    const objection = findsOnly(args.filter(({ text }) => !/^[*?][\w*?.-]*\.\w+$/.test(text)));
+    return objection?.includes('-exec')
+      ? `${objection}, and give the names to \`| xargs grep\` or another reader`
+      : objection;
+  },
   fd: never('-x -X --exec --exec-batch', '-t -e -E -d -c -j -S'),
   rg: never('--pre --hostname-bin'),
   ag: never('--pager'),
