@@ -77,7 +77,7 @@ export class GuardedFiles {
   constructor(isExplore: boolean) {
     this.#isExplore = isExplore;
     const files = [...credentialFiles(), ...(isExplore ? keyFiles() : [])];
-    this.#files = files.flatMap((file) => [file, this.#follow(file)]);
+    this.#files = [...new Set(files.flatMap((file) => [file, this.#follow(file)]))];
     this.#ids = new Set(files.flatMap((file) => idOf(file) ?? []));
   }
 

@@ -1,33 +1,23 @@
-import { existsSync } from 'node:fs';
 import { basename } from 'node:path';
 import { isFolder } from '../../utils/index.ts';
 import { readArguments } from './arguments.ts';
 import { findExploreRead, type GuardedRead } from './explore-reads.ts';
 import { SEARCH_SWITCHES } from './file-reads.ts';
-import { GuardedFiles } from './guarded-files.ts';
-import { ANY_TEXT, assignedTexts, hasMoreTexts, namesUnknownVariable, possibleTexts } from './possible-texts.ts';
+import type { GuardedFiles } from './guarded-files.ts';
+import { ANY_TEXT, hasMoreTexts, namesUnknownVariable } from './possible-texts.ts';
 import type { Shell } from './redirections.ts';
-import { namesIn, readScript } from './script-words.ts';
+import { MAX_FOLDERS, resolveScript } from './resolved-script.ts';
 
 // Checks whether a command reads a guarded file. The command may name the file, as in `cat ~/.netrc`, or search a
 // folder above it, as in `grep -r x ~`. A script in Python, for example, could also compute the name, but Explore mode
 // allows no such script.
 
 /**
- * The longest command that is parsed outside Explore mode, in characters. The parser would take seconds for a longer
- * one.
- */
-export const MAX_PARSED = 20_000;
-
-/**
  * Returns the secrets that a command would read, or null. In Explore mode, this includes every file whose name is
  * unknown before the command runs, as in `cat ${X%.md}`.
  */
 export function findGuardedRead(command: string, shell: Shell, cwd: string, isExplore: boolean): GuardedRead | null {
-  const files = new GuardedFiles(isExplore);
-  const variables = assignedTexts(command);
-  const expand = (texts: readonly string[]) => texts.flatMap((text) => possibleTexts(text, variables));
-  const script = readScript(command, shell, isExplore ? Infinity : MAX_PARSED);
+  const { script, variables, files, folders, expand, namesOf } = resolveScript(command, shell, cwd, isExplore);
   const { words, patterns, inputs } = script;
   const calls = script.commands.map((command) => command.map(({ text }) => text));
   // In `xargs -I% cat a/%`, the placeholder is `%`. It can become any name, because `xargs` replaces it by each name in
@@ -35,14 +25,9 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
   const placeholder = calls.flatMap((call) =>
     call[0] === 'xargs' ? (/ -I ?(\S+)/.exec(call.join(' '))?.[1] ?? []) : [],
   )[0];
-  const folders = findFolders(command, calls.map(expand), cwd, files);
 
   const texts = placeholder ? words.map((word) => word.replaceAll(placeholder, ANY_TEXT)) : words;
-  // The shell splits the value of a variable at its spaces, so each part can be the name of a file. In quotes, `$HOME`
-  // and `{a,b}` are themselves names of files.
-  const written = texts.flatMap(namesIn);
-  const names = [...new Set([...written, ...expand(written).flatMap(namesIn)])];
-  const named = names.find((name) => folders.some((folder) => files.find(name, folder) === 'file'));
+  const named = namesOf(texts).find((name) => folders.some((folder) => files.find(name, folder) === 'file'));
   if (named !== undefined) return { kind: 'keys', words: named };
   const isCut = files.hasMore || folders.length > MAX_FOLDERS || patterns.some((word) => hasMoreTexts(word, variables));
   if (isExplore && isCut) return { kind: 'keys', words: command };
@@ -75,26 +60,6 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
       computesNames(call, calls, inputs.length > 0, unknown),
   );
   return computed ? { kind: 'keys', words: computed.join(' ') } : null;
-}
-
-const CHANGES_FOLDER = /^(?:cd|chdir|pushd|sl|set-location)$/i;
-const MAX_FOLDERS = 30;
-
-/** Returns all folders in which the commands could run, after each `cd` in the text. */
-export function findFolders(command: string, calls: readonly string[][], cwd: string, files: GuardedFiles): string[] {
-  let folders = [cwd];
-  for (const [index, [program = '', ...targets]] of calls.entries()) {
-    if (!CHANGES_FOLDER.test(program)) continue;
-    const paths = targets.length > 0 ? targets : ['~'];
-    const entered = folders
-      .flatMap((folder) => paths.flatMap((path) => files.expand(path, folder)))
-      .filter((path) => existsSync(`${path}/.`)); // false for a folder that the user may not enter
-    // Only a `cd` at the start surely changes the folder. A later `cd` may be in a subshell or depend on a condition,
-    // so the previous folders stay in the list.
-    const isCertain = index === 0 && entered.length > 0 && /^\s*\w+\s[^;&|()<>\n]+(?:&&|[;\n])/.test(command);
-    folders = [...new Set([...(isCertain ? [] : folders), ...entered])].slice(0, MAX_FOLDERS + 1);
-  }
-  return folders;
 }
 
 const SEARCHES_TEXT = /^(?:[efz]?grep|rgrep|rg|ag|ack|select-string|sls)$/i;

@@ -1,26 +1,19 @@
 import { relative } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { paths } from '../../utils/index.ts';
-import { GuardedFiles } from './guarded-files.ts';
-import { findFolders, MAX_PARSED } from './guarded-reads.ts';
-import { ANY_TEXT, assignedTexts, possibleTexts } from './possible-texts.ts';
+import { ANY_TEXT } from './possible-texts.ts';
 import type { Shell } from './redirections.ts';
-import { namesIn, readScript } from './script-words.ts';
+import { resolveScript } from './resolved-script.ts';
 
 /**
  * Finds links in a folder that a command names and that lead out of the folder, because their names do not show which
  * file the command reads or changes. Returns the file for each link.
  */
 export function findLinksOutside(command: string, shell: Shell, cwd: string): Map<string, string> {
-  const files = new GuardedFiles(false);
-  const variables = assignedTexts(command);
-  const expand = (texts: readonly string[]) => texts.flatMap((text) => possibleTexts(text, variables));
-  const script = readScript(command, shell, MAX_PARSED);
-  const calls = script.commands.map((call) => expand(call.map(({ text }) => text)));
-  const folders = findFolders(command, calls, cwd, files);
+  const { script, files, folders, namesOf } = resolveScript(command, shell, cwd, false);
   const words = script.words.filter((word) => !word.includes('\n')); // leaves out texts, such as a here-document
   // A part that is unknown before the command runs, such as `$?`, would match every link.
-  const names = [...new Set(expand(words).flatMap(namesIn))].filter((name) => !name.includes(ANY_TEXT));
+  const names = namesOf(words).filter((name) => !name.includes(ANY_TEXT));
   const named = folders.flatMap((folder) => names.flatMap((name) => files.expand(name, folder)));
   const realFolders = paths.findFiles(cwd);
   const isOutside = (file: string) => !realFolders.some((folder) => pathStartsWith(file, folder));
