@@ -38,7 +38,7 @@ export interface ConfigWatcherCallbacks {
   onLabelConfigChange?: (workspaceId: string) => void;
   onViewsChange?: (workspaceId: string) => void;
   onHooksConfigChange?: (workspaceId: string) => void;
-  /** Also called for changes that the application itself wrote. Null means that the session's folder was deleted. */
+  /** Also called for changes that the application itself wrote. Null means that the session's file was deleted. */
   onSessionMetadataChange?: (sessionId: string, header: SessionHeader | null) => void;
   onAppThemeChange?: (theme: ThemeOverrides | null) => void;
   onPresetThemeChange?: (themeId: string, theme: PresetTheme | null) => void;

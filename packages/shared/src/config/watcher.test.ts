@@ -155,9 +155,10 @@ test('changed files of the application and of the workspace are reported', async
     write('views.json', {});
     write('sessions/a/plans/plan.md', '# Plan');
   };
-  expect((await namesAfter(editAll, 4)).toSorted()).toEqual([
+  expect((await namesAfter(editAll, 5)).toSorted()).toEqual([
     'onHooksConfigChange',
     'onLabelConfigChange',
+    'onSessionMetadataChange', // for the new folder, not for the plan in it
     'onStatusIconChange',
     'onViewsChange',
   ]);

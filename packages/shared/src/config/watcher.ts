@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, join } from 'node:path';
 import { CONFIG_DIR } from '../directories/index.ts';
 import {
   getAppPermissionsDir,
@@ -277,10 +277,9 @@ export class ConfigWatcher {
     // Returns before the file is read if nobody listens. Every agent has a watcher, and sessions are written
     // constantly.
     if (!this.#callbacks.onSessionMetadataChange) return;
-    const file = getSessionFilePath(this.workspaceDir, id);
-    const header = findSessionHeader(file);
+    const header = findSessionHeader(getSessionFilePath(this.workspaceDir, id));
     // If the workspace's folder is missing too, the drive is not connected and the session is not deleted.
-    const isDeleted = !existsSync(dirname(file)) && existsSync(getWorkspaceSessionsPath(this.workspaceDir));
+    const isDeleted = !header && existsSync(getWorkspaceSessionsPath(this.workspaceDir));
     if (header || isDeleted) this.#callbacks.onSessionMetadataChange(id, header);
   }
 

@@ -22,7 +22,8 @@ import { createSession } from './list/creation.ts';
 import { setActiveViewingSession } from './list/read-state.ts';
 import { getSession, getSessions, loadSessionsFromDisk } from './conversation/loading.ts';
 import type { ManagedSession } from './session/managed-session.ts';
-import { persistSession } from './storage/persistence.ts';
+import { createMessage } from './session/messages.ts';
+import { flushSession, persistSession } from './storage/persistence.ts';
 import { RunningTurn } from './session/running-turn.ts';
 import { changeSession } from './storage/session-changes.ts';
 import { prepareConfig } from './agent/test-agents.ts';
@@ -230,6 +231,17 @@ test('a session whose folder is away for a moment returns complete, even if an o
     await expect.poll(ids).toEqual(['one']);
     await expect.poll(() => loadStored(registry.require('one'))?.messages).toMatchObject(messages);
   }
+});
+
+test('a session whose file alone was deleted gets it back, also if nobody uses the session', async () => {
+  await getSession(workspace.registry, session.id);
+  session.messages.push(createMessage({ role: 'user', content: 'Still here' }));
+  persistSession(session);
+  await flushSession(session);
+  rmSync(getSessionFilePath(rootPath, session.id));
+  await expect
+    .poll(() => loadStored(session)?.messages, { timeout: 5000 })
+    .toContainEqual(expect.objectContaining({ content: 'Still here' }));
 });
 
 test('a session folder that is copied while the application runs appears when the copy is complete', async () => {

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import {
   createConfigWatcher,
   LlmConnectionSchema,
@@ -6,8 +7,10 @@ import {
   type ConfigWatcherCallbacks,
 } from '@zorva-agent/shared/config';
 import { listLabels } from '@zorva-agent/shared/labels/storage';
+import { getSessionPath } from '@zorva-agent/shared/sessions';
 import { loadAllSkills } from '@zorva-agent/shared/skills';
 import { listStatuses } from '@zorva-agent/shared/statuses';
+import { isFolder } from '@zorva-agent/shared/utils';
 import { isValidWorkspace } from '@zorva-agent/shared/workspaces';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { EventChannel, Events } from '../../shared/events.ts';
@@ -18,7 +21,11 @@ import { forgetDeletedSession } from './list/deletion.ts';
 import { isSessionBeingViewed, markSessionRead } from './list/read-state.ts';
 import { createStatusLookup, loadAddedSession, loadAddedWorkspace } from './conversation/loading.ts';
 import { isAheadOfFile } from './storage/persistence.ts';
+import type { ManagedSession } from './session/managed-session.ts';
 import type { SessionRegistry } from './session/session-registry.ts';
+
+/** How long another program may take to delete a session's folder. */
+const FOLDER_DELETION_MS = 1000;
 
 /** Sends an event to the windows that show the workspace. Null stands for all windows. */
 export type SendToWindows = <Channel extends EventChannel>(
@@ -120,7 +127,7 @@ export class ConfigReactions {
         // The registry may contain this session from another workspace, because a copied workspace has sessions with
         // the same ids.
         if (session?.workspace.rootPath !== rootPath || isAheadOfFile(session)) return;
-        if (!header) return void forgetDeletedSession(this.#registry, session);
+        if (!header) return void handleDeletedFile(this.#registry, session);
         takeOverChanges(session);
         // Another instance marks its answer as unread, although the user may be reading the answer here.
         if (session.hasUnread && isSessionBeingViewed(session)) void markSessionRead(session);
@@ -128,6 +135,14 @@ export class ConfigReactions {
       },
     };
   }
+}
+
+/** Removes the session if its whole folder was deleted. Writes the file again if only the file was deleted. */
+async function handleDeletedFile(registry: SessionRegistry, session: ManagedSession): Promise<void> {
+  if (!isFolder(getSessionPath(session.workspace.rootPath, session.id))) return forgetDeletedSession(registry, session);
+  // Waits, because a program that deletes a folder deletes its files first. The folder is then reported too.
+  await sleep(FOLDER_DELETION_MS, undefined, { ref: false });
+  takeOverChanges(session);
 }
 
 /**
