@@ -4,8 +4,23 @@ import { createLogger } from '../utils/index.ts';
 
 const log = createLogger('sources');
 
-/** Short, because every message waits for the check. A slower server counts as willing. */
+/** Short, because a message may wait for the check. A slower server counts as willing. */
 const CHECK_LIMIT_MS = 2000;
+/**
+ * How long an accepted token is not checked again. The sources are connected while the user types and again when the
+ * message is sent, so the message usually does not wait for the server.
+ */
+const ACCEPTED_FOR_MS = 30_000;
+
+interface Check {
+  /** The server's address and the token. */
+  subject: string;
+  time: number;
+  isRefused: Promise<boolean>;
+}
+
+/** The last check of each source, by the path of its folder. */
+const checks = new Map<string, Check>();
 
 /**
  * Returns the server with a token that it accepts, or null if there is none. A server can refuse a token before it
@@ -16,7 +31,7 @@ export async function withAcceptedToken(
   source: LoadedSource,
   server: McpServerConfig,
 ): Promise<McpServerConfig | null> {
-  if (server.type === 'stdio' || !server.headers || !(await refusesToken(server))) return server;
+  if (server.type === 'stdio' || !server.headers || !(await refusesToken(source, server))) return server;
   log.info(`The server of ${source.config.slug} refuses the token before its time`);
   const credentials = getSourceCredentialManager();
   await renewRefusedToken(source);
@@ -24,12 +39,24 @@ export async function withAcceptedToken(
   const renewed = { ...server, headers: { Authorization: `Bearer ${token}` } };
   // Compares with the refused token itself, because another session may have renewed it during the check.
   if (!token || renewed.headers.Authorization === server.headers.Authorization) return null;
-  if (!(await refusesToken(renewed))) return renewed;
+  if (!(await refusesToken(source, renewed))) return renewed;
   credentials.markSourceNeedsReauth(source, 'The server refuses the renewed token');
   return null;
 }
 
-async function refusesToken({ type, url, headers }: Exclude<McpServerConfig, { type: 'stdio' }>): Promise<boolean> {
+type RemoteServer = Exclude<McpServerConfig, { type: 'stdio' }>;
+
+async function refusesToken({ folderPath }: LoadedSource, server: RemoteServer): Promise<boolean> {
+  const subject = JSON.stringify(server);
+  const last = checks.get(folderPath);
+  if (last?.subject === subject && Date.now() - last.time < ACCEPTED_FOR_MS) return last.isRefused;
+  const isRefused = sendPing(server);
+  checks.set(folderPath, { subject, time: Date.now(), isRefused });
+  if (await isRefused) checks.delete(folderPath);
+  return isRefused;
+}
+
+async function sendPing({ type, url, headers }: RemoteServer): Promise<boolean> {
   // A ping opens no session at the server. The older transport has no address for it, so its event stream is opened.
   const ping = { method: 'POST', body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'ping' }) };
   try {

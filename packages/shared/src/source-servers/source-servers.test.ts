@@ -106,10 +106,22 @@ async function signIn(): Promise<void> {
   expect(await beginTurn()).toBe('Bearer access-2');
 }
 
+test('a message does not wait for the check of a token if the server has just accepted it', async () => {
+  await signIn();
+  const checks = () => provider.requests.filter(({ fields }) => fields.method === 'ping').length;
+  const before = checks();
+  await beginTurn();
+  expect(checks()).toBe(before);
+  vi.setSystemTime(Date.now() + 60_000);
+  await Promise.all([beginTurn(), beginTurn()]);
+  expect(checks()).toBe(before + 1);
+});
+
 describe('a token that the server refuses before its time', () => {
   beforeEach(async () => {
     await signIn();
     provider.revokeAccess();
+    vi.setSystemTime(Date.now() + 60_000); // the token was accepted a moment ago
   });
 
   test('is renewed before a turn', async () => {

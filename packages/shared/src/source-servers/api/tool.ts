@@ -98,11 +98,12 @@ async function renewAccess({ workspaceRootPath, config: { slug } }: LoadedSource
 async function callApi(
   source: LoadedSource,
   access: ApiAccess,
-  { sessionPath, summarize, hasTransformData }: ApiToolContext,
+  toolContext: ApiToolContext,
   input: Input,
   signal: AbortSignal,
 ): Promise<ToolAnswer> {
   const { slug, name } = source.config;
+  const { sessionPath, summarize, hasTransformData } = toolContext;
   const { method, path, params, _intent: intent } = input;
   const redact = redactorOf(access);
   // Aborted at the end of each call, to close a response that was not read completely.
@@ -114,7 +115,7 @@ async function callApi(
     const response = await sendApiRequest(access, input, call.signal, FETCH_TIMEOUT_MS);
     const renewed = response.status === 401 ? await renewAccess(source, access) : null;
     if (typeof renewed === 'string') return { text: NO_ACCESS[renewed](name), isError: true };
-    if (renewed) return await callApi(source, renewed, { sessionPath, summarize }, input, signal);
+    if (renewed) return await callApi(source, renewed, toolContext, input, signal);
     const whole = await readResponse(response, { path, sessionPath, redact });
     const context = { toolName: toApiToolName(slug), path, input: params, intent };
     const text =
