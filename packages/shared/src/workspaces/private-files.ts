@@ -19,9 +19,10 @@ export async function keepOutOfCommits(rootPath: string): Promise<void> {
     const sessions = getWorkspaceSessionsPath(rootPath);
     const ignoreFile = join(sessions, '.gitignore');
     if (isFolder(sessions) && !existsSync(ignoreFile)) {
-      const isTracked = hasRepository && (await runGit(sessions, 'ls-files', '.'));
+      // Null if git fails. The next start then tries again, because the repository may contain conversations.
+      const tracked = hasRepository ? await runGit(sessions, 'ls-files', '.') : '';
       // The file also hides itself, and works if the repository is created later.
-      if (!isTracked) atomicWriteFileSync(ignoreFile, '*\n');
+      if (tracked === '') atomicWriteFileSync(ignoreFile, '*\n');
     }
     if (hasRepository) await excludeEventLog(rootPath);
   } catch (error) {
