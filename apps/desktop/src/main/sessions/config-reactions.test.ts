@@ -233,11 +233,15 @@ test('a session whose folder is away for a moment returns complete, even if an o
   }
 });
 
-test('a session whose file alone was deleted gets it back, also if nobody uses the session', async () => {
+test.each([
+  ['nobody uses the session', null],
+  ['the agent works for minutes', new RunningTurn('calm-river', { messageId: 'm', text: 'Hello' })],
+])('a session whose file alone was deleted gets it back, also if %s', async (_, turn) => {
   await getSession(workspace.registry, session.id);
   session.messages.push(createMessage({ role: 'user', content: 'Still here' }));
   persistSession(session);
   await flushSession(session);
+  session.turn = turn;
   rmSync(getSessionFilePath(rootPath, session.id));
   await expect
     .poll(() => loadStored(session)?.messages, { timeout: 5000 })

@@ -126,9 +126,11 @@ export class ConfigReactions {
         if (!session && header) loadAddedSession(this.#registry, workspaceId, sessionId);
         // The registry may contain this session from another workspace, because a copied workspace has sessions with
         // the same ids.
-        if (session?.workspace.rootPath !== rootPath || isAheadOfFile(session)) return;
-        if (!header) return void handleDeletedFile(this.#registry, session);
+        if (session?.workspace.rootPath !== rootPath) return;
+        const isAhead = isAheadOfFile(session);
+        if (!header && !isAhead) return void handleDeletedFile(this.#registry, session);
         takeOverChanges(session);
+        if (isAhead) return;
         // Another instance marks its answer as unread, although the user may be reading the answer here.
         if (session.hasUnread && isSessionBeingViewed(session)) void markSessionRead(session);
         automation()?.noticeChanges(session);

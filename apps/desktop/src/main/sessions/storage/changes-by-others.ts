@@ -31,10 +31,21 @@ import { sessionMaker } from './stored-sessions.ts';
 /**
  * Reads what others have written into the session's file, and tells the windows. Saves the session if the file lacks a
  * part of it, because an older file may have replaced the newer one. Call this before a session is used or changed.
- * Does nothing while the session has unsaved changes, because saving them also merges the changes of others.
+ * While a turn is running or a save is waiting, nothing is taken over, because each save does this too.
  */
 export function takeOverChanges(session: ManagedSession): void {
-  if (!isAheadOfFile(session) && merge(session)) persistSession(session);
+  if (isAheadOfFile(session) ? lacksMessages(session) : merge(session)) persistSession(session);
+}
+
+/** Whether another program has put a file in place that lacks messages. The next save of a turn may be minutes away. */
+function lacksMessages({ id, workspace: { rootPath }, messages }: ManagedSession): boolean {
+  if (!isFolder(getSessionPath(rootPath, id)) || isUnchanged(rootPath, id)) return false;
+  const storedIds = new Set(loadSession(rootPath, id)?.messages.map((message) => message.id));
+  return messages.some((message) => isSaved(message) && !storedIds.has(message.id));
+}
+
+function isUnchanged(rootPath: string, id: string): boolean {
+  return readStamp(getSessionFilePath(rootPath, id)) === getKnownFile(rootPath, id)?.stamp;
 }
 
 /**
