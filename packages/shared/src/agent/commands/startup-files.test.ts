@@ -108,6 +108,14 @@ test.each([
   expect(objectToFolders(program, args.map(toWord), [folder]) !== undefined).toBe(isRefused);
 });
 
+test('a switch inside another word does not count', () => {
+  const folder = mkdtempSync(join(homedir(), 'cloned-'));
+  writeFile(join(folder, '.cargo/config.toml'), '[build]\nrustc = "./own"');
+  const words = [['--no-deps'], ['--features', 'a --no-deps b'], ['--features', 'a --help']];
+  const isRefused = words.map((args) => !!objectToFolders('cargo', ['metadata', ...args].map(toWord), [folder]));
+  expect(isRefused).toEqual([false, true, true]);
+});
+
 test.each([
   ['jq .', '.nvmrc', `${'\n'.repeat(200_000)}x`],
   ['npm ls', '.npmrc', `${' '.repeat(200_000)}x`],

@@ -220,7 +220,8 @@ export function objectToFolders(program: string, args: readonly Word[], folders:
   const name = basename(program).toLowerCase();
   const toRemotes = name === 'git' ? objectToRemotes(args, folders) : undefined;
   if (toRemotes) return toRemotes;
-  const command = [name, ...args.map(({ text }) => text)].join(' ');
+  // Spaces inside a word are replaced, so that `'a --help'` does not look like a switch.
+  const command = [name, ...args.map(({ text }) => text.replace(/\s/g, '_'))].join(' ');
   const isHelp = command.endsWith(' --help');
   const isReading = isHelp || READING_SUBCOMMAND.test(args[0]?.text ?? '');
   const startupFiles = [
