@@ -207,7 +207,7 @@ test("a request to change the workspace's permissions goes to the workspace's de
   await openSettings(page, 'permissions');
   await section(page, 'ワークスペースの追加設定').getByRole('button', { name: 'Edit' }).click();
   await page.getByRole('dialog').getByRole('textbox').fill('!say changed');
-  await page.keyboard.press('Enter');
+  await page.getByRole('dialog').getByRole('button', { name: '送信' }).click();
   await page.locator('main p', { hasText: /^changed$/ }).waitFor();
   const turns = sample.provider.requests.flatMap(({ turn }) => (turn?.tools.length ? [turn] : []));
   expect(turns.at(-1)).toMatchObject({
