@@ -66,9 +66,9 @@ function handleEffects(event: EventOfSession): void {
 function reportMissingFolder(id: string): void {
   const session = getSessionMeta(id);
   if (!session || session.hidden) return;
-  toast.warning(`「${getSessionTitle(session)}」のフォルダがなくなりました`, {
+  toast.warning('セッションのフォルダがなくなりました', {
     id: 'missing-session-folder',
-    description: '元に戻すと、また一覧に表示されます。',
+    description: `フォルダを元に戻すと、「${getSessionTitle(session)}」がまた一覧に表示されます。`,
   });
 }
 
