@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Options, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
 import type { AbortReason, AgentEvent, ThinkingLevel, TurnUsage, TypedError } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
@@ -11,6 +12,8 @@ import {
 import { loadAllSkills } from '../../skills/index.ts';
 import { createLogger, toServerName } from '../../utils/index.ts';
 import { ClaudeEventAdapter, getResultError } from '../backend/events/index.ts';
+import { PROVIDER_AWAITED } from '../backend/events/base-event-adapter.ts';
+import { Outage } from '../backend/outage.ts';
 import type { AgentEventStream, BackendConfig, LlmQuery, TurnRequest } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
 import { resetClaudeConfigCheck } from '../core/claude-config.ts';
@@ -39,6 +42,8 @@ import { withoutMessage } from './without-message.ts';
 
 const log = createLogger('claude');
 const NO_ANSWER = 'The agent ended without an answer';
+const CONTINUE =
+  'The connection was lost while you answered. Your unfinished text or tool call was dropped: write it again, and go on.';
 const PREFERENCES_CHANGED =
   'Note: Your preferences changed since this session started. Start a new session to apply changes.';
 
@@ -56,6 +61,7 @@ export class ClaudeAgent extends BaseAgent {
     const turn = this.#turn;
     if (!turn || turn.stopReason) return;
     turn.stopReason = reason;
+    turn.stop.abort();
     // The runtime must be stopped before its questions are refused, because the model would otherwise continue after
     // the refusals.
     if (turn.isDelivered) turn.run?.interrupt();
@@ -106,7 +112,12 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   protected override async *runTurn(request: TurnRequest): AgentEventStream {
-    const turn: ClaudeTurn = { ...request, id: randomUUID() };
+    const turn: ClaudeTurn = {
+      ...request,
+      id: randomUUID(),
+      stop: new AbortController(),
+      outage: new Outage(),
+    };
     this.#turn = turn;
     try {
       if (this.#haveNewPreferences()) yield { type: 'info', message: PREFERENCES_CHANGED };
@@ -177,11 +188,24 @@ export class ClaudeAgent extends BaseAgent {
         // loop.
         if (error !== null && isConversationLost({ error, stderr: '' })) continue;
         if (message.session_id) this.conversation.keepId(message.session_id);
+        // The runtime does not repeat a request if a part of the answer was complete when the rest broke off.
+        const hasBrokenOff = error !== null && adapter.isAnswering && !turn.isCommand;
+        const events = adapter.adapt(message);
+        const failed = hasBrokenOff && events.find((event) => event.type === 'typed_error');
+        const pauseMs = failed ? turn.outage.getPauseAfter(failed.error) : undefined;
+        if (pauseMs !== undefined) {
+          yield* events.filter(({ type }) => type === 'text_complete');
+          yield PROVIDER_AWAITED;
+          await sleep(pauseMs, undefined, { signal: turn.stop.signal });
+          run.send(buildCommand(CONTINUE));
+          continue;
+        }
         if (isResult) {
           turn.run = undefined;
           run.close({ leavesCommands });
         }
-        for (const event of adapter.adapt(message)) {
+        for (const event of events) {
+          turn.outage.hear(event);
           leavesCommands ||= event.type === 'shell_backgrounded';
           if (event.type === 'typed_error') await this.#takeBackRefusedFiles(turn, event.error);
           const told = await this.#activateSource(event, turn);

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { closeSync, ftruncateSync, openSync, unlinkSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { PassThrough } from 'node:stream';
 import type { Options, Query, SDKUserMessage, SpawnedProcess } from '@anthropic-ai/claude-agent-sdk';
 import { SERVER_START_LIMIT_MS } from '../../source-servers/index.ts';
 import { createLogger, endProcessesWith, withoutSecrets } from '../../utils/index.ts';
@@ -46,7 +47,7 @@ export async function startClaudeRun(request: RunRequest): Promise<ClaudeRun> {
   return new ClaudeRun(query, request);
 }
 
-/** One start of the Claude runtime. It answers one message. */
+/** One start of the Claude runtime. It answers one message. Later messages only continue that answer. */
 export class ClaudeRun {
   readonly id = randomUUID();
   readonly messages: Query;
@@ -58,7 +59,7 @@ export class ClaudeRun {
   #isInterrupted = false;
   /** The descriptor of the open file with the secret, until the runtime has read it. */
   #secretFile: number | undefined;
-  #deliver: (message: SDKUserMessage) => void = () => {};
+  readonly #messages = new PassThrough({ objectMode: true });
 
   constructor(
     query: typeof import('@anthropic-ai/claude-agent-sdk').query,
@@ -66,9 +67,8 @@ export class ClaudeRun {
   ) {
     const { executable, env: commonEnv, secret, ...commonOptions } = access;
     const { mcpServers = {} } = options;
-    const message = new Promise<SDKUserMessage>((resolve) => (this.#deliver = resolve));
     this.messages = query({
-      prompt: this.#afterServers(mcpServers, message, onSilentServer),
+      prompt: this.#afterServers(mcpServers, onSilentServer),
       options: {
         ...commonOptions,
         ...options,
@@ -90,9 +90,8 @@ export class ClaudeRun {
     });
   }
 
-  /** Sends the one message that this run answers. */
   send(message: SDKUserMessage): void {
-    this.#deliver(message);
+    this.#messages.write(message);
   }
 
   get isAlive(): boolean {
@@ -121,13 +120,12 @@ export class ClaudeRun {
   }
 
   /**
-   * Passes the external MCP servers to the runtime after its start, and then yields the message. If the servers were in
+   * Passes the external MCP servers to the runtime after its start, and then yields the messages. If the servers were in
    * the options, they would be on the runtime's command line, where every program can read their tokens. The runtime
    * would also replace `${NAME}` in them with variables of the environment.
    */
   async *#afterServers(
     servers: NonNullable<Options['mcpServers']>,
-    message: Promise<SDKUserMessage>,
     onSilentServer: RunRequest['onSilentServer'],
   ): AsyncGenerator<SDKUserMessage> {
     const silentServers: string[] = [];
@@ -148,9 +146,11 @@ export class ClaudeRun {
     } catch {
       return; // the stream of messages reports why the runtime has ended
     }
-    const sent = await message;
-    for (const name of silentServers) onSilentServer?.(name); // only now, because it adds a warning to the conversation
-    yield sent;
+    for await (const message of this.#messages) {
+      // Reported only now, because it adds a warning to the conversation.
+      for (const name of silentServers.splice(0)) onSilentServer?.(name);
+      yield message;
+    }
   }
 
   /**

@@ -1,6 +1,7 @@
 import type { UUID } from 'node:crypto';
 import type { SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
 import type { AbortReason } from '@zorva-agent/core';
+import type { Outage } from '../backend/outage.ts';
 import type { TurnRequest } from '../backend/types.ts';
 import type { ClaudeRun } from './claude-run.ts';
 
@@ -14,7 +15,9 @@ export interface ClaudeTurn extends TurnRequest {
   run?: ClaudeRun;
   /** The runtime has received the message and keeps it in the conversation. */
   isDelivered?: boolean;
+  stop: AbortController;
   stopReason?: AbortReason;
+  outage: Outage;
   /** The message is being answered by a second run. There is no third one. */
   isRetry?: boolean;
 }

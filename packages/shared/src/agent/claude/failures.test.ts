@@ -1,7 +1,8 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { setProviderPatience } from '../backend/outage.ts';
 import { addConnection, createTestAgent, historyAt, prepareFakeModel, readTurn } from './test-agent.ts';
 
 const program = vi.hoisted((): { executable?: string } => ({}));
@@ -15,7 +16,7 @@ vi.mock(import('../core/claude-options.ts'), async (importOriginal) => {
 
 const provider = await prepareFakeModel();
 afterAll(() => provider.close());
-vi.stubEnv('CLAUDE_CODE_MAX_RETRIES', '0');
+setProviderPatience(0);
 
 const failed = (error: object) => [
   { type: 'typed_error', error: expect.objectContaining(error) },
@@ -44,6 +45,24 @@ describe('each failure is reported once', () => {
     const ending = [{ type: 'error', message: 'Cannot send empty message' }, { type: 'complete' }];
     expect(await readTurn(agent.chat(' \n'))).toEqual(ending);
   });
+});
+
+test('an answer that breaks off after a complete part is continued, and leaves no running call', async () => {
+  setProviderPatience(1000);
+  onTestFinished(() => setProviderPatience(0));
+  const tool = { name: 'Bash', input: { command: 'echo river' } };
+  // The pause lets the runtime read the complete text before the connection is closed. Otherwise it repeats the request.
+  provider.use({ when: 'Count', reply: { text: 'One', pieces: 2, delayMs: 700, tool, cutAfter: 3 }, times: 1 });
+  provider.use({ when: /^The connection was lost/, reply: { text: 'Two' } });
+  const events = await readTurn(createTestAgent().agent.chat('Count'));
+  expect(events.filter(({ type }) => type !== 'text_delta' && type !== 'usage_update')).toMatchObject([
+    { type: 'text_complete', text: 'One', isIntermediate: true },
+    { type: 'tool_start', toolName: 'Bash' },
+    { type: 'status', statusType: 'waiting' },
+    { type: 'tool_result', isError: true },
+    { type: 'text_complete', text: 'Two' },
+    { type: 'complete' },
+  ]);
 });
 
 test('a conversation that the runtime has lost continues with its latest messages', async () => {

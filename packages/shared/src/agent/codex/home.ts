@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { atomicWriteFileSync, ensureFolder } from '../../utils/index.ts';
+import { countRepetitions } from '../backend/outage.ts';
 import type { RuntimePlace, Verdict } from '../kept-runtime/types.ts';
 import type { CodexAccess } from './access.ts';
 import type { AppServerClient } from './app-server-client.ts';
@@ -77,9 +78,9 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
         name: baseUrl ? 'Compatible' : 'OpenAI',
         base_url: baseUrl,
         requires_openai_auth: login ? true : undefined,
-        // Codex reports only the repetitions of the second kind. Six of them take twelve seconds.
+        // Codex reports only the repetitions of the second kind.
         request_max_retries: 0,
-        stream_max_retries: 6,
+        stream_max_retries: countRepetitions(200),
       },
     },
     // Without this setting, the first thread would mark the project as trusted, and Codex would use the project's

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import type { Settings } from '@anthropic-ai/claude-agent-sdk';
 import { ensureLegacyConfigDir } from '../../directories/index.ts';
 import { atomicWriteFileSync, isDebugEnabled } from '../../utils/index.ts';
+import { countRepetitions } from '../backend/outage.ts';
 import { DISALLOWED_TOOLS } from '../gate/index.ts';
 import { ensureClaudeConfig } from './claude-config.ts';
 import { commandEnvironment } from './command-environment.ts';
@@ -31,8 +32,8 @@ export async function getDefaultOptions(envOverrides: Record<string, string> = {
       ...(interceptorPath ? ['--preload', interceptorPath] : []),
     ],
     env: {
-      // Five attempts after the first take 15 seconds. By default, the runtime repeats a request for minutes.
-      CLAUDE_CODE_MAX_RETRIES: '5',
+      // By default, the runtime repeats a request for minutes.
+      CLAUDE_CODE_MAX_RETRIES: String(countRepetitions(500)),
       ...process.env,
       ...envOverrides,
       ...commandEnvironment(),

@@ -149,6 +149,6 @@ export function isBillingError({ code }: TypedError): boolean {
   return ['billing_error', 'invalid_api_key', 'expired_oauth_token'].includes(code);
 }
 
-export function canAutoRetry({ canRetry, retryDelayMs }: TypedError): boolean {
-  return canRetry && retryDelayMs !== undefined;
+export function canAutoRetry(error: TypedError): error is TypedError & { retryDelayMs: number } {
+  return error.canRetry && error.retryDelayMs !== undefined;
 }

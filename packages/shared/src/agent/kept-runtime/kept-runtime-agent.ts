@@ -7,11 +7,11 @@ import { getModelProvider } from '../../config/index.ts';
 import { createLogger, findToolSource } from '../../utils/index.ts';
 import { EventQueue } from '../backend/event-queue.ts';
 import { PROVIDER_AWAITED } from '../backend/events/base-event-adapter.ts';
+import { Outage } from '../backend/outage.ts';
 import type { AgentEventStream, BackendConfig, LlmQuery, TurnRequest } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';
 import { filterMcpServersForMiniAgent } from '../core/mini-agent.ts';
 import { extractSkillContent } from '../core/skill-content.ts';
-import { canAutoRetry } from '../errors/index.ts';
 import { parseMcpName, type ToolCall, type ToolHints } from '../gate/tool-call.ts';
 import { textIn } from '../interceptor/fields.ts';
 import { buildMessage } from './message.ts';
@@ -28,8 +28,7 @@ interface KeptRuntimeTurn extends TurnRequest {
   stopReason?: AbortReason;
   /** Set when the runtime receives the message. */
   runtime?: Runtime;
-  /** When the provider's first failure since the latest tool result was reported. */
-  failingSince?: number;
+  outage: Outage;
   /**
    * The work that tool results have started, such as submitting a plan or activating a source. Further calls wait for
    * it.
@@ -45,12 +44,6 @@ interface KeptRuntimeTurn extends TurnRequest {
  * called.
  */
 const LAST_EVENTS: AgentEvent['type'][] = ['tool_start', 'tool_result', 'text_complete'];
-
-/**
- * How long a turn continues while the provider fails. Slightly longer than ten seconds, because Codex repeats its
- * requests for that long by itself and should not begin again.
- */
-const PATIENCE_MS = 11_000;
 
 /** The time limit of an interrupt, which usually takes a tenth of a second. */
 const INTERRUPT_LIMIT_MS = 3000;
@@ -127,7 +120,13 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
 
   protected override async *runTurn(request: TurnRequest): AgentEventStream {
     const events = new EventQueue();
-    const turn: KeptRuntimeTurn = { ...request, events, stop: new AbortController(), followUp: Promise.resolve() };
+    const turn: KeptRuntimeTurn = {
+      ...request,
+      events,
+      stop: new AbortController(),
+      outage: new Outage(),
+      followUp: Promise.resolve(),
+    };
     this.#turn = turn;
     this.#turnEnd = this.#run(turn);
     try {
@@ -193,21 +192,16 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     this.conversation.recoveryContext = null;
   }
 
-  /**
-   * Starts an answer, and resumes it if the provider is busy or cannot be reached for a moment. Each runtime repeats
-   * only some failed requests by itself.
-   */
+  /** Starts an answer, and resumes it if the provider is busy or cannot be reached for a moment. */
   async #untilServed(turn: KeptRuntimeTurn, start: () => Promise<void>, resume: () => Promise<void>): Promise<void> {
     for (let attempt = start; ; attempt = resume) {
       try {
         return await attempt();
       } catch (failure) {
-        const error = this.#kind.explain(failure);
-        turn.failingSince ??= Date.now();
-        const isOver = turn.stopReason || Date.now() - turn.failingSince > PATIENCE_MS;
-        if (isOver || !canAutoRetry(error)) throw failure;
+        const pauseMs = turn.stopReason ? undefined : turn.outage.getPauseAfter(this.#kind.explain(failure));
+        if (pauseMs === undefined) throw failure;
         this.#hear(turn, PROVIDER_AWAITED);
-        await sleep(error.retryDelayMs, undefined, { signal: turn.stop.signal });
+        await sleep(pauseMs, undefined, { signal: turn.stop.signal });
       }
     }
   }
@@ -247,9 +241,8 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   #hear(turn: KeptRuntimeTurn, event: AgentEvent): void {
     if (turn.stopReason && !LAST_EVENTS.includes(event.type)) return;
     turn.events.enqueue(event);
-    if (event === PROVIDER_AWAITED) turn.failingSince ??= Date.now();
+    turn.outage.hear(event);
     if (event.type !== 'tool_result' || turn.stopReason) return;
-    turn.failingSince = undefined;
     turn.followUp = turn.followUp
       .then(() => this.#followResult(turn, event))
       .catch((error: unknown) => log.debug(`${this.#kind.name}: After ${event.toolName}: ${reasonOf(error)}`));

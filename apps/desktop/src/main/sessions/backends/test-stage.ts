@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { BasePermissionRequest, Message, PermissionMode } from '@zorva-agent/core';
 import { startFakeProvider, type FakeProvider, type Step, type ToolCall } from '@zorva-agent/fake-provider';
+import { setProviderPatience } from '@zorva-agent/shared/agent';
 import { addWorkspace } from '@zorva-agent/shared/config';
 import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
 import { ensureDefaultPermissions } from '@zorva-agent/shared/permissions';
@@ -20,6 +21,7 @@ import type { TestBackend } from './test-backends.ts';
 
 // For tests: sessions as windows use them, with a real runtime and a fake model.
 
+export const SHORT_PATIENCE_MS = 1000;
 export const KEY = 'gho_the-secret-of-the-connection';
 export const SLUG = 'model';
 
@@ -34,6 +36,7 @@ export interface Stage {
 export async function prepareStage(backend: TestBackend): Promise<Stage> {
   prepareConfig();
   ensureDefaultPermissions();
+  setProviderPatience(SHORT_PATIENCE_MS);
   // The runtimes' temporary files lie in the home folder, so that `filesWith` searches them too.
   process.env.TMPDIR = mkdtempSync(join(homedir(), 'tmp-'));
   // The programs of the tool servers lie inside `node_modules`, so that they find the installed packages.

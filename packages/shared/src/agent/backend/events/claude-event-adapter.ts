@@ -34,6 +34,10 @@ interface Task {
 export class ClaudeEventAdapter extends BaseEventAdapter {
   readonly #options: ClaudeEventAdapterOptions;
   readonly #answer = new ClaudeAnswer();
+  /** The model has begun an answer, and has not ended it yet. */
+  isAnswering = false;
+  /** The id of the call that the model is writing. */
+  #unfinishedCall: string | undefined;
   /** The running tasks, by the runtime's task ids. */
   readonly #tasks = new Map<string, Task>();
   #context: Omit<TurnUsage, 'outputTokens'> | undefined;
@@ -91,14 +95,18 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     if (parent) return [];
     switch (event.type) {
       case 'message_start':
+        this.isAnswering = true;
         this.currentTurnId = event.message.id;
         this.#answer.startMessage(event.message.id);
-        return [];
+        return this.#endUnfinishedCall();
       case 'content_block_start':
-        return event.content_block.type === 'tool_use' ? this.#startTool(event.content_block, parent) : [];
+        if (event.content_block.type !== 'tool_use') return [];
+        this.#unfinishedCall = event.content_block.id;
+        return this.#startTool(event.content_block, parent);
       case 'content_block_delta':
         return event.delta.type === 'text_delta' ? [this.#answer.addPiece(event.delta.text)] : [];
       case 'message_delta':
+        this.isAnswering = false;
         this.#outputTokens += event.usage?.output_tokens ?? 0; // some gateways send no usage
         return this.#answer.end(event.delta.stop_reason === 'tool_use');
       default:
@@ -121,6 +129,13 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     const cacheCreationTokens = usage.cache_creation_input_tokens ?? 0;
     const inputTokens = usage.input_tokens + cacheReadTokens + cacheCreationTokens;
     const events = this.#updateContext({ inputTokens, cacheReadTokens, cacheCreationTokens });
+    if (content.some((block) => block.type === 'tool_use' && block.id === this.#unfinishedCall))
+      this.#unfinishedCall = undefined;
+    // The runtime has repeated a request whose answer broke off, this time without streaming.
+    if (message.id !== this.currentTurnId) {
+      this.isAnswering = false;
+      events.push(...this.#endUnfinishedCall());
+    }
     for (const block of content) {
       if (block.type === 'tool_use') events.push(...this.#startTool(block, parent));
       if (block.type === 'text') this.#answer.finishBlock(message.id, block.text);
@@ -137,6 +152,13 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     if (inputTokens === 0 || inputTokens === this.#context?.inputTokens) return [];
     this.#context = context;
     return [{ type: 'usage_update', usage: context }];
+  }
+
+  /** Ends the row of a call that the model was writing when its answer broke off, because the model repeats the call. */
+  #endUnfinishedCall(): AgentEvent[] {
+    const toolUseId = this.#unfinishedCall;
+    this.#unfinishedCall = undefined;
+    return toolUseId ? [this.createToolResult({ toolUseId, result: 'Interrupted', isError: true })] : [];
   }
 
   /** Reports a tool call twice: when the model begins to write it, and again when its input is complete. */
@@ -235,6 +257,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
   }
 
   #adaptResult(message: SDKResultMessage): AgentEvent[] {
+    this.isAnswering = false;
     const failure = getResultError(message);
     // The runtime has dropped a text that broke off with the failure, so it is not reported as complete. Also leaves out a
     // text that only repeats the failure, because the runtime may send the failure as the model's answer.
