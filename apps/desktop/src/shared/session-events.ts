@@ -120,8 +120,8 @@ type SessionChange =
   | { type: 'title_generated'; title: string }
   | { type: 'title_regenerating'; isRegenerating: boolean }
   | { type: 'async_operation'; isOngoing: boolean }
-  /** The session's file could not be written. The changes are still in memory, and the windows show them. */
-  | { type: 'save_failed'; error: string }
+  /** The session's file or its draft could not be written. The changes are still in memory, and the windows show them. */
+  | { type: 'save_failed'; subject: 'session' | 'draft'; error: string }
   /** Another program, such as a second instance of the application, has written messages into the session's file. */
   | { type: 'conversation_changed'; summary: Partial<PageHeader> }
   /** Another program has changed the name in the session's file. */

@@ -223,6 +223,15 @@ test('a session whose folder is away for a moment returns complete, even if an o
   loadSessionsFromDisk(registry);
   await getSession(registry, 'one');
 
+  // A folder that returns soon does not interrupt a user who is typing in its session.
+  const eventsBefore = workspace.events.length;
+  renameSync(folder, `${rootPath}-away`);
+  await sleep(1500);
+  renameSync(`${rootPath}-away`, folder);
+  await sleep(2500);
+  expect(ids()).toEqual(['one']);
+  expect(workspace.events.slice(eventsBefore)).toEqual([]);
+
   for (const from of [`${rootPath}-away`, `${rootPath}-old`]) {
     renameSync(folder, `${rootPath}-away`);
     await expect.poll(ids).toEqual([]);

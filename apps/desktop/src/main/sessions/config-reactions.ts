@@ -24,8 +24,8 @@ import { isAheadOfFile } from './storage/persistence.ts';
 import type { ManagedSession } from './session/managed-session.ts';
 import type { SessionRegistry } from './session/session-registry.ts';
 
-/** How long another program may take to delete a session's folder. */
-const FOLDER_DELETION_MS = 1000;
+/** How long another program, such as git or a sync tool, may take to delete or replace a session's folder. */
+const REPLACEMENT_MS = 3000;
 
 /** Sends an event to the windows that show the workspace. Null stands for all windows. */
 export type SendToWindows = <Channel extends EventChannel>(
@@ -141,10 +141,11 @@ export class ConfigReactions {
 
 /** Removes the session if its whole folder was deleted. Writes the file again if only the file was deleted. */
 async function handleDeletedFile(registry: SessionRegistry, session: ManagedSession): Promise<void> {
-  if (!isFolder(getSessionPath(session.workspace.rootPath, session.id))) return forgetDeletedSession(registry, session);
-  // Waits, because a program that deletes a folder deletes its files first. The folder is then reported too.
-  await sleep(FOLDER_DELETION_MS, undefined, { ref: false });
-  takeOverChanges(session);
+  // The session stays open during this time, because the folder may return while the user is typing in the session.
+  await sleep(REPLACEMENT_MS, undefined, { ref: false });
+  if (registry.get(session.id) !== session) return;
+  if (isFolder(getSessionPath(session.workspace.rootPath, session.id))) takeOverChanges(session);
+  else if (!isAheadOfFile(session)) await forgetDeletedSession(registry, session);
 }
 
 /**

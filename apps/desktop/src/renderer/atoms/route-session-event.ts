@@ -56,7 +56,10 @@ function handleEffects(event: EventOfSession): void {
     case 'conversation_changed':
       return reportLoading(event.sessionId, reloadSessionMessages(event.sessionId));
     case 'save_failed':
-      return reportFailure('セッションをディスクに保存できませんでした', new Error(event.error));
+      return reportFailure(
+        `${event.subject === 'draft' ? '下書き' : 'セッション'}をディスクに保存できませんでした`,
+        new Error(event.error),
+      );
     case 'complete':
       dropQuestions(event.sessionId);
   }

@@ -42,10 +42,10 @@ export function isSaveWaiting({ id, workspace }: ManagedSession): boolean {
  * ends.
  */
 export function tellOfFailedSaves(registry: SessionRegistry): void {
-  const tell = (sessionId: string, error: unknown) =>
-    registry.get(sessionId)?.tell({ type: 'save_failed', error: reasonOf(error) });
-  sessionPersistenceQueue.onFailure = tell;
-  drafts.onFailure = tell;
+  const tell = (subject: 'session' | 'draft') => (sessionId: string, error: unknown) =>
+    registry.get(sessionId)?.tell({ type: 'save_failed', subject, error: reasonOf(error) });
+  sessionPersistenceQueue.onFailure = tell('session');
+  drafts.onFailure = tell('draft');
 }
 
 /** Resolves when the session has been saved. After a failure it tries again. */
