@@ -19,6 +19,7 @@ beforeAll(async () => {
         answer.content = `A nee**dle** and [a link](https://example.com/needle).\n\n${'More.\n\n'.repeat(60)}The last needle.`;
       }
       await addSession({ id: 'hay', name: 'Hay', messages });
+      await addSession({ id: 'new', name: 'New', permissionMode: 'allow-all' });
       await addSession({ id: 'short', name: 'Short', messages: storedMessages({ type: 'user', content: 'Hi' }) });
     },
   });
@@ -142,6 +143,35 @@ test('an answer can be read from its start while it arrives, and then neither it
   expect(await placeAtRest(read)).toBe(place);
   expect(place).toBeGreaterThan(0);
   expect(await card?.evaluate((element) => element.isConnected && element.textContent)).toContain('第60段落');
+});
+
+test('a comment stays in its place while a row appears above it, and the next text takes this place', async () => {
+  const comment = (start: string) => ({
+    text: `${start}。${'合計は一度だけ丸めます。'.repeat(20)}`,
+    tool: { name: 'Bash', input: { command: 'sleep 1' } },
+    pieces: 10,
+    delayMs: 200,
+  });
+  sample.provider.use({ when: 'Comment', reply: [comment('最初'), comment('次'), { text: '最後。' }] });
+  await openSession(page, 'new');
+  await send(page, 'Comment');
+  const places: number[] = [];
+  for (const start of ['最初', '次', '最後']) {
+    const line = page.locator('article p', { hasText: start });
+    // Measures after each frame has been drawn, until the next text takes the place of this one.
+    const tops = await line.evaluate(async (shown) => {
+      const measured = [];
+      while (shown.isConnected && measured.length < 1000) {
+        measured.push(shown.getBoundingClientRect().top);
+        if (!document.querySelector('[data-processing]')) break;
+        await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+      }
+      return measured;
+    });
+    places.push(...tops.filter((top) => top > 0)); // An element that was just removed is at 0.
+  }
+  expect(places.length).toBeGreaterThan(10);
+  expect(Math.max(...places) - Math.min(...places)).toBeLessThan(3);
 });
 
 test('the scroll position is kept when content shrinks and grows within a frame, and at the end also when zooming', async () => {

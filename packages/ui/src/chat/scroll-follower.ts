@@ -14,6 +14,8 @@ const GLIDE_MS = 70;
  * small steps.
  */
 const PULL_MS = 150;
+/** When the content gets shorter, at least this many pixels of it stay in view. */
+const MIN_VISIBLE = 100;
 
 /**
  * Keeps a view scrolled to the end of its content until the reader scrolls away.
@@ -32,8 +34,11 @@ export class ScrollFollower {
   readonly #cards: HTMLCollectionOf<HTMLElement>;
   /** The last card, and its distance from the top of the content. */
   #read: { card?: HTMLElement; top: number } = { top: 0 };
+  /** The width of the view and the height of the window. */
+  #layout = '';
   #isFollowing = true;
   #lastPlace = 0;
+  #lastZoom = 0;
   #settledAt = 0;
   #pulledAt = 0;
   #glide = 0;
@@ -92,7 +97,8 @@ export class ScrollFollower {
   // The view stops following the end only if the reader scrolls up. The distance to the end cannot decide this, because
   // new content increases the distance too.
   #noticeMove(): void {
-    const way = this.#place - this.#lastPlace;
+    // A change of the zoom also changes the scroll position.
+    const way = devicePixelRatio === this.#lastZoom ? this.#place - this.#lastPlace : 0;
     const distance = this.#distance;
     if (way < 0 && distance > 1) this.#pulledAt = performance.now();
     if (way !== 0 && distance < END_DISTANCE) this.#setFollowing(true);
@@ -100,30 +106,42 @@ export class ScrollFollower {
     this.#keepPlace();
   }
 
-  /** The scroll position in physical pixels, which do not change with the zoom. */
+  /** The scroll position in physical pixels, because the browser rounds to them. */
   get #place(): number {
     return Math.round(this.#viewport.scrollTop * devicePixelRatio);
   }
 
   #keepPlace(): void {
     this.#lastPlace = this.#place;
-    this.#floor.style.top = `${Math.ceil(this.#viewport.scrollTop)}px`;
+    this.#lastZoom = devicePixelRatio;
+    this.#moveFloor(this.#viewport.scrollTop);
+  }
+
+  #moveFloor(top: number): void {
+    this.#floor.style.top = `${Math.max(0, Math.ceil(top))}px`;
   }
 
   #resized(entries: ResizeObserverEntry[]): void {
-    // Moves the invisible element to the top, so that it does not make the content longer. If the content is shorter
-    // now, the browser then scrolls the view up to the new end.
-    this.#floor.style.top = '0';
+    const { clientWidth, clientHeight, scrollTop } = this.#viewport;
+    const layout = `${clientWidth} ${window.innerHeight}`;
+    const isSettled = layout === this.#layout && performance.now() >= this.#settledAt;
+    this.#layout = layout;
+    // When the content gets shorter, the text keeps its place, and the next text fills the empty space below it. After a
+    // change of the window, the browser scrolls the view up to the end of the content.
+    const visible = isSettled ? MIN_VISIBLE : clientHeight;
+    this.#moveFloor(Math.min(scrollTop, this.#content.offsetHeight - visible));
     this.#noticeMove();
     const growth = this.#growthAboveText();
     if (!this.#isFollowing) return;
     const hasViewportChanged = entries.some(({ target }) => target === this.#viewport);
-    if (hasViewportChanged || performance.now() < this.#settledAt) this.#moveTo(this.#viewport.scrollHeight);
-    else {
-      // Keeps the text in its place at once. Only new text at the end moves it smoothly.
-      if (growth > 0) this.#moveTo(this.#viewport.scrollTop + growth);
-      this.#glideToEnd();
+    if (hasViewportChanged || !isSettled) return this.#moveTo(this.#viewport.scrollHeight);
+    // Keeps the text in its place at once. Only new text at the end moves it smoothly.
+    if (growth !== 0) {
+      const top = this.#viewport.scrollTop + growth;
+      this.#moveFloor(top); // because the content may be too short for this position
+      this.#moveTo(top);
     }
+    this.#glideToEnd();
   }
 
   /** Returns by how much the last card was moved down since the last call, for example by a new row above it. */

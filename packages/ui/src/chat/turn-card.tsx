@@ -133,11 +133,12 @@ function TurnParts(props: TurnCardProps) {
           isLastResponse={isLastResponse && plan === plans.at(-1)}
         />
       ))}
-      <Collapse isOpen={shown !== undefined} contentId={shown?.id}>
+      <Collapse isOpen={shown !== undefined}>
         {shown && (
           // The padding makes room for the button on the card's edge and for its shadow, which would be cut off.
           <div className="-mt-3 -mb-1 pt-3 pb-1">
             <ResponseCard
+              key={shown.id}
               {...cardOf(shown.response.text)}
               className={cn(animateResponse && 'conversation-rise-in')}
               variant={shown.response.isPlan ? 'plan' : 'response'}

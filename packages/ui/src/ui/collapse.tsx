@@ -5,18 +5,15 @@ import { cn } from '../lib/cn.ts';
 
 interface CollapseProps {
   isOpen: boolean;
-  /** When this changes, the old content closes while the new content opens. */
-  contentId?: number;
   children: ReactNode;
 }
 
 /** Animates opening and closing, but not the first drawing. The content exists only while it is open. */
-export function Collapse({ isOpen, contentId, children }: CollapseProps) {
+export function Collapse({ isOpen, children }: CollapseProps) {
   return (
     <AnimatePresence initial={false}>
       {isOpen && (
         <motion.div
-          key={contentId}
           className="overflow-y-clip"
           initial={{ height: 0, opacity: 0 }}
           animate={{ height: 'auto', opacity: 1 }}
