@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import {
   cpSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -215,8 +217,17 @@ test('a session whose folder is away for a moment returns complete, even if an o
   const ids = () => getSessions(registry, workspaceId).map(({ id }) => id);
   const folder = join(rootPath, 'sessions', 'one');
   const messages = ['First', 'Second'].map((content) => ({ id: content, type: 'user' as const, content }));
+  const sdkSessionId = randomUUID();
+  const memory = join(homedir(), '.claude', 'projects', 'p', `${sdkSessionId}.jsonl`);
+  writeFile(memory, '{}');
   const store = (count: number) =>
-    saveSession({ id: 'one', workspaceRootPath: rootPath, createdAt: 1, messages: messages.slice(0, count) });
+    saveSession({
+      id: 'one',
+      workspaceRootPath: rootPath,
+      createdAt: 1,
+      sdkSessionId,
+      messages: messages.slice(0, count),
+    });
   await store(1);
   cpSync(folder, `${rootPath}-old`, { recursive: true });
   await store(2);
@@ -240,6 +251,7 @@ test('a session whose folder is away for a moment returns complete, even if an o
     await expect.poll(ids).toEqual(['one']);
     await expect.poll(() => loadStored(registry.require('one'))?.messages).toMatchObject(messages);
   }
+  expect(existsSync(memory), 'the model remembers the conversation').toBe(true);
 });
 
 test.each([

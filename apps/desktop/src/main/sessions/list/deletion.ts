@@ -16,7 +16,7 @@ const STOP_LIMIT_MS = 1000;
 
 /** Deletes one session, but not its sub-sessions. */
 export async function deleteSession(registry: SessionRegistry, session: ManagedSession): Promise<void> {
-  await endSession(registry, session);
+  await endForGood(registry, session);
   const isDeleted = deleteFolder(session);
   registry.sendToWorkspace(session.workspace.id, { type: 'session_deleted', sessionId: session.id });
   if (!isDeleted) throw new Error('セッションのファイルの一部を削除できませんでした。');
@@ -37,10 +37,23 @@ export async function deleteSessionCascade(
   session: ManagedSession,
 ): Promise<{ count: number }> {
   const family = getFamily(registry, session);
-  await Promise.all(family.map((member) => endSession(registry, member)));
+  await Promise.all(family.map((member) => endForGood(registry, member)));
   const count = family.filter(deleteFolder).length;
   registry.sendToWorkspace(session.workspace.id, { type: 'session_deleted_cascade', sessionId: session.id, count });
   return { count };
+}
+
+/** Ends the session, and deletes what the runtime has stored of it. Never throws. */
+async function endForGood(registry: SessionRegistry, session: ManagedSession): Promise<void> {
+  const conversationId = session.agent?.getSessionId() ?? session.sdkSessionId;
+  await endSession(registry, session);
+  // Keeps the runtime's conversation if another session uses it too, as in a copied workspace.
+  if (!conversationId || registry.all().some(({ sdkSessionId }) => sdkSessionId === conversationId)) return;
+  try {
+    deleteStoredConversation(conversationId);
+  } catch (error) {
+    log.error(`The runtime's conversation of session ${session.id} stays:`, error);
+  }
 }
 
 /** Ends everything that runs for the session. Never throws, so that its folder is deleted in any case. */
@@ -53,17 +66,9 @@ async function endSession(registry: SessionRegistry, session: ManagedSession): P
   session.messageQueue = [];
   const report = (error: unknown) => log.error(`Not all of session ${session.id} could be ended:`, error);
   await Promise.race([agent?.abort('user_stop'), sleep(STOP_LIMIT_MS)]).catch(report);
-  const conversationId = agent?.getSessionId() ?? session.sdkSessionId;
   dropAgent(session);
   await ensureMessagesLoaded(session).catch(report); // The messages tell which commands still run.
   endShells(session);
-  // Keeps the runtime's conversation if another session uses it too, as in a copied workspace.
-  if (!conversationId || registry.all().some(({ sdkSessionId }) => sdkSessionId === conversationId)) return;
-  try {
-    deleteStoredConversation(conversationId);
-  } catch (error) {
-    report(error);
-  }
 }
 
 function deleteFolder({ id, workspace }: ManagedSession): boolean {
