@@ -12,7 +12,8 @@ export function useGlobalPaste(): void {
 function handleGlobalPaste(event: ClipboardEvent): void {
   const files = [...(event.clipboardData?.files ?? [])];
   if (files.length === 0 || document.querySelector('[role="dialog"], [role="menu"]')) return;
-  if (document.activeElement?.matches('input, textarea, :read-write')) return;
+  // The text field adds the files itself.
+  if (event.target instanceof Element && event.target.closest('input, textarea, :read-write')) return;
   event.preventDefault();
   raiseWindowEvent('zorva:paste-files', { files });
 }
