@@ -80,8 +80,8 @@ export class ClaudeRun {
           // be ended right after that.
           CLAUDE_CODE_EAGER_FLUSH: '1',
           MCP_TIMEOUT: String(SERVER_START_LIMIT_MS),
-          // Turns off usage reports, but not the settings that a company manages. Also turns off the runtime's own conversation titles, because each title costs a
-          // request to the model.
+          // Turns off usage reports, but not the settings that a company manages. Also turns off the runtime's own
+          // conversation titles, because each title costs a request to the model.
           CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
         },
         spawnClaudeCodeProcess: ({ args, cwd, env, signal }) =>
