@@ -65,6 +65,18 @@ test('an answer that breaks off after a complete part is continued, and leaves n
   ]);
 });
 
+test('a text that broke off is not reported as complete when the user stops the turn during the wait', async () => {
+  setProviderPatience();
+  onTestFinished(() => setProviderPatience(0));
+  provider.use({ when: 'Tell me', reply: { text: 'Long ago', cutAfter: 2, delayMs: 100 } });
+  const { agent } = createTestAgent();
+  const events = await readTurn(agent.chat('Tell me'), (event) => {
+    if (event.type === 'status' && event.statusType === 'waiting') agent.forceAbort();
+  });
+  expect(events.map(({ type }) => type)).toContain('text_delta');
+  expect(events.map(({ type }) => type)).not.toContain('text_complete');
+});
+
 test('a conversation that the runtime has lost continues with its latest messages', async () => {
   const onSdkSessionIdCleared = vi.fn();
   const { agent } = createTestAgent(

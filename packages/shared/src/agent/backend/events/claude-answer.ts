@@ -26,6 +26,11 @@ export class ClaudeAnswer {
     this.#unfinished = '';
   }
 
+  /** Called when the runtime has dropped the unfinished text, because its request has failed. */
+  dropUnfinished(): void {
+    this.#unfinished = '';
+  }
+
   addPiece(text: string): AgentEvent {
     this.#unfinished += text;
     return { type: 'text_delta', text, turnId: this.#turnId };

@@ -199,6 +199,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
           ? [{ type: 'status', message: 'Compacting conversation...', statusType: 'compacting' }]
           : [];
       case 'api_retry':
+        this.#answer.dropUnfinished();
         return [PROVIDER_AWAITED];
       case 'compact_boundary':
         return [
@@ -262,6 +263,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     // The runtime has dropped a text that broke off with the failure, so it is not reported as complete. Also leaves out a
     // text that only repeats the failure, because the runtime may send the failure as the model's answer.
     const isDropped = failure !== null && this.#answer.isUnfinished;
+    if (isDropped) this.#answer.dropUnfinished();
     const texts = isDropped ? [] : this.#answer.end(false).filter(({ text }) => text !== failure);
     const errors = failure === null ? [] : [this.#explain(failure)];
     const [model] = Object.values(message.modelUsage);
