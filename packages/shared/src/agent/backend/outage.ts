@@ -25,18 +25,26 @@ export function countRepetitions(firstPauseMs: number): number {
 
 /** Decides whether a turn is resumed after a failure, because each runtime repeats only some requests by itself. */
 export class Outage {
-  /** When the provider's first failure since the latest tool result was reported. */
+  /** When the provider's first and latest failure were reported. A tool result between them begins a new outage. */
   #start: number | undefined;
+  #latest = 0;
 
   hear(event: AgentEvent): void {
-    if (event === PROVIDER_AWAITED) this.#start ??= Date.now();
+    if (event === PROVIDER_AWAITED) this.#noteFailure();
     if (event.type === 'tool_result') this.#start = undefined;
   }
 
   /** Returns how long to wait before the turn is resumed. Returns undefined if the turn ends with this failure. */
   getPauseAfter(error: TypedError): number | undefined {
-    this.#start ??= Date.now();
-    const leftMs = this.#start + patienceMs - Date.now();
+    const leftMs = this.#noteFailure() + patienceMs - Date.now();
     return leftMs > 0 && canAutoRetry(error) ? Math.min(error.retryDelayMs, leftMs) : undefined;
+  }
+
+  /** Returns when the outage began. If the provider has worked for long enough since its last failure, it begins now. */
+  #noteFailure(): number {
+    const now = Date.now();
+    if (this.#start === undefined || now - this.#latest > patienceMs) this.#start = now;
+    this.#latest = now;
+    return this.#start;
   }
 }
