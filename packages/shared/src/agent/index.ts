@@ -13,7 +13,7 @@ export type {
 } from './backend/types.ts';
 export { PathProcessor } from '../utils/index.ts';
 export * from './standalone/index.ts';
-export { setProviderPatience } from './backend/outage.ts';
+export { setProviderPatience } from './core/provider-patience.ts';
 export { CredentialsMissingError, findConnectionAccess, NO_KEY } from './core/connection-access.ts';
 export { findCodexAccess } from './codex/access.ts';
 export { deleteStoredConversation } from './claude/stored-conversations.ts';

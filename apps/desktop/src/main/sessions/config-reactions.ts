@@ -26,6 +26,7 @@ import type { SessionRegistry } from './session/session-registry.ts';
 
 /** How long another program, such as git or a sync tool, may take to delete or replace a session's folder. */
 const REPLACEMENT_MS = 3000;
+const SAVE_CHECK_MS = 500;
 
 /** Sends an event to the windows that show the workspace. Null stands for all windows. */
 export type SendToWindows = <Channel extends EventChannel>(
@@ -43,6 +44,7 @@ export class ConfigReactions {
   readonly #send: SendToWindows;
   readonly #automationOf: AutomationOf;
   readonly #watchers = new Map<string, ConfigWatcher>();
+  readonly #beingSaved = new Set<ManagedSession>();
 
   constructor(registry: SessionRegistry, sendToWindows: SendToWindows, automationOf: AutomationOf = () => undefined) {
     this.#registry = registry;
@@ -130,12 +132,26 @@ export class ConfigReactions {
         const isAhead = isAheadOfFile(session);
         if (!header && !isAhead) return void handleDeletedFile(this.#registry, session);
         takeOverChanges(session);
-        if (isAhead) return;
+        // The report can arrive before the save has ended, and no other report may follow.
+        if (isAhead) return this.#whenSaved(session, () => automation()?.noticeChanges(session));
         // Another instance marks its answer as unread, although the user may be reading the answer here.
         if (session.hasUnread && isSessionBeingViewed(session)) void markSessionRead(session);
         automation()?.noticeChanges(session);
       },
     };
+  }
+
+  /** Calls the function once when the session has no unsaved changes any more. */
+  #whenSaved(session: ManagedSession, then: () => void): void {
+    if (this.#beingSaved.has(session)) return;
+    this.#beingSaved.add(session);
+    const check = () => {
+      if (isAheadOfFile(session) && this.#registry.get(session.id) === session) return;
+      clearInterval(timer);
+      this.#beingSaved.delete(session);
+      then();
+    };
+    const timer = setInterval(check, SAVE_CHECK_MS).unref();
   }
 }
 

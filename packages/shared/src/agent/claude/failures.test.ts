@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { setProviderPatience } from '../backend/outage.ts';
+import { setProviderPatience } from '../core/provider-patience.ts';
 import { addConnection, createTestAgent, historyAt, prepareFakeModel, readTurn } from './test-agent.ts';
 
 const program = vi.hoisted((): { executable?: string } => ({}));

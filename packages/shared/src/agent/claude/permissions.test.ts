@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { HookInput } from '@anthropic-ai/claude-agent-sdk';
 import type { ToolCall } from '@zorva-agent/fake-provider';
 import { afterAll, describe, expect, test } from 'vitest';
+import { ensureDefaultPermissions } from '../../permissions/index.ts';
 import { writeFile } from '../../utils/test-folders.ts';
 import { findRuntimeAccess, startClaudeRun } from './claude-run.ts';
 import { createTestAgent, prepareFakeModel, readTurn, type TestAgent } from './test-agent.ts';
@@ -11,6 +12,7 @@ import { createToolGate } from './tool-gate.ts';
 import { buildSDKUserMessage } from './user-message.ts';
 
 const provider = await prepareFakeModel();
+ensureDefaultPermissions();
 afterAll(() => provider.close());
 
 /** Runs one turn in which the model makes these calls one after the other. Returns the result of each call. */

@@ -64,14 +64,16 @@ test("the summary of a long answer is requested with the model's reason for the 
 
 test("a server's token is on no command line, and variables in its address are not expanded", async () => {
   let commandLines: string[] = [];
+  let folder = '';
   const server = await serve((_, response) => {
-    commandLines = findProcessesOf(folder);
+    if (folder) commandLines = findProcessesOf(folder);
     response.writeHead(500).end();
   });
-  const { agent, folder } = await agentWith(
+  const { agent, ...place } = await agentWith(
     { notes: { mcp: { url: `${server.url}/mcp?a=\${HOME}`, authType: 'bearer' } } },
     (source) => credentials.save(source, { value: 'k3y-of-notes' }),
   );
+  folder = place.folder;
   expect(await readTurn(agent.chat('!say Hello'))).toContainEqual(expect.objectContaining({ text: 'Hello' }));
   expect(server.requests[0]).toMatchObject({
     url: '/mcp?a=${HOME}',

@@ -45,8 +45,8 @@ test("in Explore, no program from a stranger's folder runs", async () => {
     ['pytest --help', true],
     ['git --help', false],
     ['npm --version', false],
-    ['cd rust && cargo --version', true],
-    ['cd link/../../rust && cargo --version', true], // `link` leads to "web/src", so this is the folder "rust"
+    ['cd rust && cargo tree', true],
+    ['cd link/../../rust && cargo tree', true], // `link` leads to "web/src", so this is the folder "rust"
     ['cd pinned && node --version', true],
     ['cd berry && yarn list', true],
     ['cd "$OLDPWD"; npm --version', true],

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { atomicWriteFileSync, ensureFolder } from '../../utils/index.ts';
-import { countRepetitions } from '../backend/outage.ts';
+import { countRepetitions } from '../core/provider-patience.ts';
 import type { RuntimePlace, Verdict } from '../kept-runtime/types.ts';
 import type { CodexAccess } from './access.ts';
 import type { AppServerClient } from './app-server-client.ts';

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import type { Settings } from '@anthropic-ai/claude-agent-sdk';
 import { ensureLegacyConfigDir } from '../../directories/index.ts';
 import { atomicWriteFileSync, isDebugEnabled } from '../../utils/index.ts';
-import { countRepetitions } from '../backend/outage.ts';
+import { countRepetitions } from './provider-patience.ts';
 import { DISALLOWED_TOOLS } from '../gate/index.ts';
 import { ensureClaudeConfig } from './claude-config.ts';
 import { commandEnvironment } from './command-environment.ts';

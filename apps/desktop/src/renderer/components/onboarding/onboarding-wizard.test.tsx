@@ -4,6 +4,7 @@ import { StrictMode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { llmConnectionsAtom } from '@/atoms/connections.ts';
 import { store } from '@/atoms/store.ts';
+import { ModalProvider } from '@/context/modal.tsx';
 import type { GitBashStatus, Outcome } from '../../../shared/records.ts';
 import { OnboardingWizard } from './onboarding-wizard.tsx';
 import { Onboarding } from './onboarding.tsx';
@@ -194,7 +195,7 @@ test('connections that have lost their credentials can sign in again, and a fail
   const lost = { ...GATEWAY, isAuthenticated: false, isDefault: true };
   const subscription = { ...lost, slug: 'codex', name: 'ChatGPT', providerType: 'openai', authType: 'oauth' } as const;
   store.set(llmConnectionsAtom, [lost, subscription]);
-  render(<Onboarding onComplete={() => {}} />);
+  render(<Onboarding onComplete={() => {}} />, { wrapper: ModalProvider });
   expect(await alertText()).toContain('認証情報ファイルが破損しています');
   bridge.startChatGptOAuth.mockResolvedValueOnce({ success: false, error: 'Offline' });
   await press('ChatGPT を再認証');
