@@ -3,13 +3,8 @@ import { AnimatePresence, motion } from 'motion/react';
 import type { ReactNode } from 'react';
 import { cn } from '../lib/cn.ts';
 
-interface CollapseProps {
-  isOpen: boolean;
-  children: ReactNode;
-}
-
 /** Animates opening and closing, but not the first drawing. The content exists only while it is open. */
-export function Collapse({ isOpen, children }: CollapseProps) {
+export function Collapse({ isOpen, children }: { isOpen: boolean; children: ReactNode }) {
   return (
     <AnimatePresence initial={false}>
       {isOpen && (

@@ -1,6 +1,6 @@
 import type { AgentEvent, TypedError } from '@zorva-agent/core';
-import { canAutoRetry } from '../errors/index.ts';
 import { getProviderPatience } from '../core/provider-patience.ts';
+import { canAutoRetry } from '../errors/index.ts';
 import { PROVIDER_AWAITED } from './events/base-event-adapter.ts';
 
 /** Decides whether a turn is resumed after a failure, because each runtime repeats only some requests by itself. */

@@ -9,7 +9,10 @@ import type { ClaudeRun } from './claude-run.ts';
 export interface ClaudeTurn extends TurnRequest {
   /** The message's id in the runtime's conversation. */
   id: UUID;
-  /** The message as the runtime receives it. It is kept for a second run, because it is the first to introduce new sources. */
+  /**
+   * The message as the runtime receives it. It is kept for a second run, because it is the first to introduce new
+   * sources.
+   */
   built?: SDKUserMessage;
   /** Set while the runtime answers. */
   run?: ClaudeRun;

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import * as z from 'zod';
+import { parseFields } from '../interceptor/fields.ts';
 
 // The Claude runtime stores a conversation in a folder that is named after the working folder, and looks for an id only
 // there. If the working folder has changed, it would not find the conversation. So it gets the path of the
@@ -31,18 +32,11 @@ export function findStoredConversation(id: string): string | undefined {
 function findLastMessageId(content: Buffer): string {
   for (let end = content.length, start; end > 0; end = start) {
     start = content.lastIndexOf('\n', end - 1);
-    const message = MESSAGE.safeParse(parseLine(content.toString('utf8', start + 1, end)));
+    // The last line is incomplete if the runtime was killed while it wrote it.
+    const message = MESSAGE.safeParse(parseFields(content.toString('utf8', start + 1, end)));
     if (message.success) return message.data.uuid;
   }
   return '';
-}
-
-function parseLine(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined; // the runtime was killed while it wrote the line
-  }
 }
 
 /**

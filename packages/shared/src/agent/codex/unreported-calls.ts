@@ -1,6 +1,7 @@
 import { closeSync, existsSync, fstatSync, openSync, readSync, statSync } from 'node:fs';
 import * as z from 'zod';
 import { toToolCall, type ToolCall } from '../gate/tool-call.ts';
+import { parseFields } from '../interceptor/fields.ts';
 
 export interface UnreportedCall {
   id: string;
@@ -48,10 +49,13 @@ export class UnreportedCalls {
   /** Returns the calls that were stored since the last call of this function. */
   findNew(): UnreportedCall[] {
     return this.#readNewLines().flatMap((line) => {
-      const { payload } = lineSchema.safeParse(parse(line)).data ?? {};
+      const { payload } = lineSchema.safeParse(parseFields(line)).data ?? {};
       if (payload?.type === 'function_call') {
         const { call_id, namespace, name } = payload;
-        this.#calls.set(call_id, toToolCall(namespace ? `${namespace}__${name}` : name, parse(payload.arguments)));
+        this.#calls.set(
+          call_id,
+          toToolCall(namespace ? `${namespace}__${name}` : name, parseFields(payload.arguments)),
+        );
       }
       if (payload?.type === 'custom_tool_call') {
         this.#calls.set(payload.call_id, toToolCall(payload.name, { command: payload.input }));
@@ -73,13 +77,5 @@ export class UnreportedCalls {
     } finally {
       closeSync(file);
     }
-  }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }

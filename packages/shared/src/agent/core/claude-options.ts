@@ -3,10 +3,10 @@ import { dirname, join } from 'node:path';
 import type { Settings } from '@anthropic-ai/claude-agent-sdk';
 import { ensureLegacyConfigDir } from '../../directories/index.ts';
 import { atomicWriteFileSync, isDebugEnabled } from '../../utils/index.ts';
-import { countRepetitions } from './provider-patience.ts';
 import { DISALLOWED_TOOLS } from '../gate/index.ts';
 import { ensureClaudeConfig } from './claude-config.ts';
 import { commandEnvironment } from './command-environment.ts';
+import { countRepetitions } from './provider-patience.ts';
 
 // The Claude runtime is a script that bun runs in a process of its own. It starts in the user's project, which can come
 // from a stranger, so no file there may influence it before the permission hook runs.
