@@ -93,8 +93,8 @@ export class Lifecycle {
     this.#sessions = sessions;
     this.#updates = updates;
     this.#listenForEnd();
-    // Reads the sessions while the browser starts. This also converts what older versions have stored, so a new version
-    // does it only when its start has succeeded: until then, the former version may have to take its place.
+    // Reads the sessions while the browser starts. This also converts files of older versions. A new version does it
+    // only after it has started successfully, because the former version may otherwise have to run again.
     if (!application.isOnTrial) void sessions.initialize();
   }
 

@@ -19,7 +19,7 @@ export class Notifications {
   /** The number of unread sessions in each workspace. The windows of the workspace report it. */
   readonly #unreadCounts = new Map<string, number>();
   #badgeCount = 0;
-  /** The permission requests that were reported, by the ids of their session and themselves. */
+  /** The permission requests that were already reported. Each entry has the ids of the session and the request. */
   readonly #questions = new Set<string>();
 
   constructor(shell: NotifyingShell, windows: WindowManager) {

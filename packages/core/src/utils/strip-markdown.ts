@@ -37,7 +37,7 @@ export function stripMarkdown(markdown: string): string {
   return showMarks(REPLACEMENTS.reduce((rest, [pattern, plain]) => rest.replace(pattern, plain), text)).trim();
 }
 
-/** Replaces the marks by characters that none of the patterns matches. */
+/** Replaces "*", "_" and "[" by characters that none of the patterns matches. `showMarks` restores them. */
 function hideMarks(literal: string): string {
   return literal.replace(/[*_[]/g, (mark) => String.fromCharCode(UNUSED + mark.charCodeAt(0)));
 }

@@ -165,7 +165,7 @@ export abstract class BaseAgent {
       yield { type: 'complete' };
       return;
     }
-    // The prompt of a session depends on its first message, and not on the moment at which the runtime was prepared.
+    // Reads the preferences and project files again, because they may have changed since the runtime was prepared.
     if (!this.#hasBegun) this.promptBuilder.startAnew();
     this.#hasBegun = true;
     this.#warnOfMissingFolder();

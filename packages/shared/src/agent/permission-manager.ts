@@ -71,7 +71,7 @@ export class PermissionManager {
     for (const entry of coverage) this.#alwaysAllowed.add(entry);
   }
 
-  /** Whether earlier answers cover all of this. False for an empty list, because nothing covers a dangerous call. */
+  /** Whether earlier answers cover all these calls. False for an empty list, because it stands for a dangerous call. */
   isAlwaysAllowed(coverage: readonly string[]): boolean {
     return coverage.length > 0 && coverage.every((entry) => this.#alwaysAllowed.has(entry));
   }

@@ -4,7 +4,7 @@ import { createLogger } from '../utils/index.ts';
 
 const log = createLogger('sources');
 
-/** Short, because a message may wait for the check. A slower server counts as willing. */
+/** Short, because a message may wait for the check. If the server answers too late, the token counts as accepted. */
 const CHECK_LIMIT_MS = 2000;
 /**
  * How long an accepted token is not checked again. The sources are connected while the user types and again when the
@@ -37,7 +37,7 @@ export async function withAcceptedToken(
   await renewRefusedToken(source);
   const token = await credentials.getToken(source);
   const renewed = { ...server, headers: { Authorization: `Bearer ${token}` } };
-  // Compares with the refused token itself, because another session may have renewed it during the check.
+  // Compares the tokens, because another session may have renewed the token during the check.
   if (!token || renewed.headers.Authorization === server.headers.Authorization) return null;
   if (!(await refusesToken(source, renewed))) return renewed;
   credentials.markSourceNeedsReauth(source, 'The server refuses the renewed token');

@@ -8,7 +8,8 @@ import { promisify } from 'node:util';
 export async function runGit(folder: string, ...args: string[]): Promise<string | null> {
   try {
     // Passes the folder as an argument and does not start git inside it. Otherwise Windows would run a program named
-    // "git" from that folder. The repository's own settings could name a program as its file system monitor.
+    // "git" from that folder. Turns off the file system monitor, because the repository's settings could name any
+    // program for it.
     const ownArgs = ['-C', folder, '-c', 'core.fsmonitor=false', ...args];
     const { stdout } = await promisify(execFile)('git', ownArgs, {
       timeout: 5000,

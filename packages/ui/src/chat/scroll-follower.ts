@@ -135,7 +135,7 @@ export class ScrollFollower {
     if (!this.#isFollowing) return;
     const hasViewportChanged = entries.some(({ target }) => target === this.#viewport);
     if (hasViewportChanged || !isSettled) return this.#moveTo(this.#viewport.scrollHeight);
-    // Keeps the text in its place at once. Only new text at the end moves it smoothly.
+    // A row above the last card was added or removed. Scrolls by its height at once, so that the card does not move.
     if (growth !== 0) {
       const top = this.#viewport.scrollTop + growth;
       this.#moveFloor(top); // because the content may be too short for this position

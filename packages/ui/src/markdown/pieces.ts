@@ -3,7 +3,7 @@ const MIN_PIECE_LENGTH = 1500;
 const FENCE = /^( {0,3})(`{3,}(?!.*`)|~{3,})(.*)/;
 const LIST_ITEM = /^\s*(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
 const HTML = /^ {0,3}<[a-z!?/]/i;
-/** A link's address or a footnote. Any other place of the text can refer to it. */
+/** Matches the definition of a link or a footnote. Every part of the text can refer to it, so the text is not split. */
 const DEFINITION = /^[\s>*+\-\d.)]*\[[^\]]+\]:/;
 
 /**

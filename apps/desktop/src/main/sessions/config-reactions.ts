@@ -132,7 +132,7 @@ export class ConfigReactions {
         const isAhead = isAheadOfFile(session);
         if (!header && !isAhead) return void handleDeletedFile(this.#registry, session);
         takeOverChanges(session);
-        // The report can arrive before the save has ended, and no other report may follow.
+        // The watcher may report a change only once, and before the session is saved. So the hooks run after the save.
         if (isAhead) return this.#whenSaved(session, () => automation()?.noticeChanges(session));
         // Another instance marks its answer as unread, although the user may be reading the answer here.
         if (session.hasUnread && isSessionBeingViewed(session)) void markSessionRead(session);

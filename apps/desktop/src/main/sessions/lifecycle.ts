@@ -89,7 +89,8 @@ function leaveTurn(session: ManagedSession): void {
 function endSession(session: ManagedSession): void {
   leaveTurn(session);
   try {
-    // The file may just have been replaced by an older one. If the session was never opened, the file has all of it.
+    // Another program may have replaced the file with an older one. A session whose messages were never loaded has
+    // nothing to add to its file.
     if (session.messagesLoaded) takeOverChanges(session);
     session.agent?.forceAbort('user_stop');
     dropAgent(session);

@@ -57,8 +57,8 @@ export function shareDrafts(): void {
     typedIn.add(id);
     if (change.attachments) withAttachments.add(id); // the list is complete, so nothing has to be loaded
     store.set(draftAtomFamily(id), (draft) => ({ ...draft, ...change }));
-    // The other window has stored this draft, but without the text that this window is still sending. Stores the draft
-    // again with both texts, so that a crash does not lose either.
+    // The other window has just stored this draft, but without the text that this window is still sending. Stores both
+    // texts, so that a crash does not lose either.
     if (beingSent.has(id)) saveWithDelay(id);
   });
 }

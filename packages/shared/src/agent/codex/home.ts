@@ -78,7 +78,7 @@ export async function writeConfig({ home, cwd }: RuntimePlace, { baseUrl, login 
         name: baseUrl ? 'Compatible' : 'OpenAI',
         base_url: baseUrl,
         requires_openai_auth: login ? true : undefined,
-        // Codex reports only the repetitions of the second kind.
+        // Codex can repeat a request in two ways. The first one is off, because Codex does not report it.
         request_max_retries: 0,
         stream_max_retries: countRepetitions(200),
       },

@@ -10,8 +10,8 @@ const serverSchema = z.object({ url: z.string(), headers: z.record(z.string(), z
 const { url, headers } = serverSchema.parse(JSON.parse(process.env.ZORVA_SSE_SERVER ?? '{}'));
 
 const codex = new StdioServerTransport();
-/** The messages with which Codex has introduced itself. The server expects them on every new connection. */
-const introduction: JSONRPCMessage[] = [];
+/** The messages with which Codex has opened the session. The server expects them on every new connection. */
+const openingMessages: JSONRPCMessage[] = [];
 /** The requests of Codex that the server has not answered yet. */
 const openRequests = new Set<RequestId>();
 let connection: Promise<SSEClientTransport> | undefined = connect();
@@ -25,7 +25,7 @@ async function passToServer(message: JSONRPCMessage): Promise<void> {
   if ('method' in message && 'id' in message) openRequests.add(message.id);
   try {
     const server = await (connection ??= connect());
-    if ('method' in message && /^(notifications\/)?initialize/.test(message.method)) introduction.push(message);
+    if ('method' in message && /^(notifications\/)?initialize/.test(message.method)) openingMessages.push(message);
     await server.send(message);
   } catch (error) {
     loseConnection(error);
@@ -36,7 +36,7 @@ async function connect(): Promise<SSEClientTransport> {
   const server = new SSEClientTransport(new URL(url), { requestInit: { headers } });
   server.onmessage = (message) => {
     const isAnswer = !('method' in message);
-    // Codex has already received the answer to its introduction.
+    // On a new connection, the server answers the opening messages again. Codex already has the first answer.
     if (isAnswer && (message.id === undefined || !openRequests.delete(message.id))) return;
     void codex.send(message);
   };
@@ -45,7 +45,7 @@ async function connect(): Promise<SSEClientTransport> {
     void server.close();
     loseConnection(error);
   };
-  for (const message of introduction) await server.send(message);
+  for (const message of openingMessages) await server.send(message);
   return server;
 }
 

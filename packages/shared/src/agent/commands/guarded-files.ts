@@ -204,7 +204,8 @@ export class GuardedFiles {
     const places = place === file ? [place] : [place, file];
     const isGuarded = (place: string) =>
       INSIDE_PROCESS.test(place) || this.#files.some((file) => pathStartsWith(place, file));
-    // A link such as `/proc/self/cwd` can lead to a folder above any file, which only the program knows that opens it.
+    // A link such as `/proc/self/cwd` can lead to a folder above any file. Only the program that opens the link knows
+    // where it leads.
     const isUnknown = isProcessLink(file);
     if ((isUnknown && !isProcessLink(place)) || places.some(isGuarded) || this.#ids.has(idOf(file) ?? ''))
       return 'file';

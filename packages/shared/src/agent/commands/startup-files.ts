@@ -19,11 +19,11 @@ interface StartupFile {
   command: RegExp;
   /** Matches the name of the file or folder. */
   name: RegExp;
-  /** Checks whether this content can make the command run something. Without it, every content can. */
+  /** Checks whether a file with this text can make the command run something. If absent, every such file can. */
   runs?: (text: string) => boolean;
 }
 
-// The checks of a content must be fast for every text, because they block the application.
+// The functions for `runs` must be fast for every text, because they block the application.
 
 /** For files that run something only if they contain a certain text. */
 const says = (pattern: RegExp) => (text: string) => pattern.test(text);
@@ -48,13 +48,13 @@ const setsOtherThan = (settings: string, parse: (text: string) => unknown) => (t
 
 const MAX_PARSED = 100_000;
 
-/** A larger file counts as one that runs something. Lock files can have several megabytes. */
+/** In bytes. A larger file counts as one that runs something. Lock files can have several megabytes. */
 const MAX_TEXT_SIZE = 20_000_000;
 
 /** Programs that come with every system, so that no version manager chooses them. */
 const OF_THE_SYSTEM = 'cat|cd|echo|find|grep|head|ls|pwd|tail|test|wc|true|false|:|\\[|\\$\\S*';
 
-/** Files that count for every use of a program. */
+/** Files that are checked before every use of a program. */
 const STARTUP_FILES: readonly StartupFile[] = [
   {
     // Version managers accept a path instead of a version, and run the program at that path. They can manage any
@@ -96,7 +96,7 @@ const GEMFILE_LINE = [
   String.raw`group\s+:\w+(?:\s*,\s*:\w+)*\s+do|end`,
 ].join('|');
 
-/** Files that count for the subcommands that only read, and for the help. */
+/** Files that are checked before a program prints its help or runs a subcommand that only reads. */
 const PROJECT_FILES: readonly StartupFile[] = [
   {
     command: /^npm (?!audit)/,
@@ -104,8 +104,8 @@ const PROJECT_FILES: readonly StartupFile[] = [
     runs: saysOtherThan(new RegExp(`^(?:[#;].*|(?:${NPM_SETTINGS}|(?:@[\\w-]+:)?registry)\\s*=[^$]*)?$`)),
   },
   {
-    // These commands also run code from the registry. It can answer `npm audit` with the address of a repository, and
-    // give pnpm another version of pnpm.
+    // The registry can make these commands run code. For example, it can answer `npm audit` with the address of a
+    // repository, and it can give pnpm another version of pnpm.
     command: /^(?:npm audit|yarn|pnpm)/,
     name: /^\.npmrc$/i,
     runs: saysOtherThan(new RegExp(`^(?:[#;].*|(?:${NPM_SETTINGS})\\s*=[^$]*)?$`)),
@@ -150,7 +150,7 @@ const PROJECT_FILES: readonly StartupFile[] = [
   },
   { command: /^bundle /, name: /^\.bundle$/i },
   {
-    // If an old version has written this file, Composer runs all plugins that the project contains.
+    // If an old version of Composer has written this file, Composer runs all plugins that the project contains.
     command: /^composer /,
     name: /^composer\.lock$/i,
     runs: isFromOldComposer,

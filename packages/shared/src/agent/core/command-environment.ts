@@ -18,7 +18,7 @@ const NO_EDITOR = { EDITOR: 'true', VISUAL: 'true', GIT_EDITOR: 'true', GIT_SEQU
 
 /**
  * Returns environment variables for programs that run commands without a terminal: the agent runtimes and the user's
- * hooks. The git settings come after those that `env` already contains, so that those are kept.
+ * hooks. The git settings are numbered after those that `env` already contains, so that none is replaced.
  */
 export function commandEnvironment(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
   let count = /^\d+$/.test(env.GIT_CONFIG_COUNT ?? '') ? Number(env.GIT_CONFIG_COUNT) : 0;

@@ -24,7 +24,7 @@ export interface InterceptedRun {
   isLogged?: boolean;
 }
 
-/** The user is not kept waiting longer than this, in seconds. */
+/** In seconds. If the provider asks for a longer pause, the request fails at once. */
 const LONGEST_WAIT_S = 60;
 
 /**
@@ -59,8 +59,8 @@ export function interceptFetch(send: typeof fetch, run: InterceptedRun): typeof 
 }
 
 /**
- * The runtime would repeat a request whose key is wrong, and would wait for hours if the provider asks for that. The user
- * should learn of both at once.
+ * Returns false for a refused key and for a provider that asks for a long pause. Otherwise the runtime would repeat the
+ * request, perhaps for hours, before the user sees the error.
  */
 function isWorthRepeating({ status, headers }: Response): boolean {
   if (status === 401 || status === 403) return false;

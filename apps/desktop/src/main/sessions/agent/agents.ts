@@ -97,8 +97,8 @@ export class SessionAgents {
   }
 
   /**
-   * Returns an agent for the session's first message. Nothing else in the application changes. Returns the existing
-   * spare agent if a new one would be the same.
+   * Returns the session's spare agent, or creates it. An existing one is replaced if a new one would differ. Nothing is
+   * stored or shown, because the user may never send the message.
    */
   #provideSpareAgent(session: ManagedSession, connection: LlmConnection | null): AgentBackend {
     const { id, createdAt, sdkSessionId, workingDirectory, permissionMode, workspace } = session;

@@ -4,7 +4,7 @@ import type { SessionAgents } from './agents.ts';
 
 const log = createLogger('session');
 
-/** How long a prepared runtime waits after the last key. */
+/** How long a prepared runtime is kept after the user has stopped typing. */
 const IDLE_LIMIT_MS = 2 * 60_000;
 
 /**
@@ -51,7 +51,7 @@ export class Preparation {
     try {
       await this.#agents.prepareAgent(session, isWanted);
     } catch (error) {
-      // The message will fail for the same reason, and the user is then told.
+      // Not shown to the user, because the message will fail for the same reason and report it.
       log.debug(`The runtime of session ${session.id} cannot be prepared:`, error);
     }
   }

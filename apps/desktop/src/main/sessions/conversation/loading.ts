@@ -88,7 +88,7 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
   // Throws if the file cannot be read. If the conversation were empty instead, the next save would delete the stored
   // one.
   if (!stored && !isGone(session)) throw new Error(UNREADABLE_CONVERSATION);
-  // If the file returns later, its messages are then added to the session.
+  // Remembers the file as empty. If it returns later, it counts as changed, and its messages are added to the session.
   if (!stored) rememberFile(session.workspace.rootPath, session.id, { stamp: '', fields: {} });
   const messages = stored?.messages ?? [];
   session.messages = messages.map(closeTool).map(storedToMessage);
@@ -101,7 +101,7 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
   if (stored && isFileIncomplete(stored)) persistSession(session);
 }
 
-/** Returns the sessions without their messages, the last active first. */
+/** Returns the sessions without their messages. The session with the newest message comes first. */
 export function getSessions(registry: SessionRegistry, workspaceId?: string): Session[] {
   const statusOf = createStatusLookup();
   return registry

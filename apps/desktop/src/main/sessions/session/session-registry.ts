@@ -15,7 +15,7 @@ export class SessionRegistry {
   readonly sendToWorkspace: SendToWorkspace;
   readonly #sessions = new Map<string, ManagedSession>();
   readonly #observers = new Set<RegistryObserver>();
-  /** Sessions whose folder was moved away or deleted outside this application. They stay complete if it returns. */
+  /** Sessions whose folder another program has moved or deleted. They are kept in case the folder returns. */
   readonly #missing = new Map<string, ManagedSession>();
 
   constructor(sendToWorkspace: SendToWorkspace) {

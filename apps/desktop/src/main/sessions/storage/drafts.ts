@@ -15,11 +15,12 @@ const LATE_CHANGES_MS = 10_000;
 
 /**
  * The unsent messages of all sessions. All texts are in one file. Each attachment has a file of its own in the session's
- * folder below `drafts`, because it can have many megabytes. Its name is the attachment's id, so that the files are
- * sorted in the order in which they were attached. What cannot be written stays here, and is tried again.
+ * folder below `drafts`, because it can have many megabytes. The file is named after the attachment's id, so that the
+ * files are sorted in the order in which the user attached them. A change that cannot be written stays in memory and is
+ * tried again.
  */
 export class Drafts {
-  /** Called when a session's draft cannot be written, but not again for each further attempt. */
+  /** Called when a session's draft cannot be written. Not called again if further attempts fail too. */
   onFailure?: (sessionId: string, error: unknown) => void;
   /** The texts that are not on the disk yet, by session id. */
   readonly #texts = new Map<string, string>();
@@ -42,7 +43,7 @@ export class Drafts {
     await this.save();
   }
 
-  /** Returns the contents of the files as they are. A file that cannot be read is left out. */
+  /** Returns the attachments as their files contain them, unchecked. A file that cannot be read is left out. */
   async getAttachments(sessionId: string): Promise<unknown[]> {
     const folder = folderOf(sessionId);
     const unsaved = [...this.#attachments.keys()].filter((file) => dirname(file) === folder);
