@@ -77,7 +77,7 @@ export class Lifecycle {
         : windows.sendToWorkspace(workspaceId, channel, ...args);
     const notifications = new Notifications(shell, windows);
     const sessions = new SessionManager(send, power, (session, question) => {
-      // Quitting stops the running answers. Nobody can open their sessions from a notification any more.
+      // Quitting stops the running answers. It shows no notifications for them, because a click would open nothing.
       if (!this.#quitting) void notifications.tellOf(session, question);
     });
     const quit = () => this.quit();

@@ -74,7 +74,7 @@ function detachHeader(header: StoredHeader, id: string): void {
   // `sdkSessionId` names the conversation that the agent runtime has stored. The runtime does not know the new id, so
   // it starts a new conversation and receives the earlier messages as text.
   if (header.sdkSessionId) header.sdkSessionId = randomUUID();
-  // The public copy belongs to the original, which would lose it if the sharing were stopped here.
+  // The public page belongs to the original session, which would lose it if the user stopped the sharing in the copy.
   header.sharedUrl = header.sharedId = undefined;
   header.pendingPlanExecution = undefined;
 }

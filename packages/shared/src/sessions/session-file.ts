@@ -75,7 +75,7 @@ function readAllVersions(file: string): StoredSession | null {
 
 /**
  * Prepares a message from another version of the file. A partial text is left out, because its complete version may be
- * in the file. A waiting message has been sent by the computer that wrote it.
+ * in the file. A waiting message no longer waits, because the computer that wrote it sends it.
  */
 function asFinished(message: StoredMessage): StoredMessage[] {
   return message.isPartial ? [] : [{ ...message, isQueued: undefined }];

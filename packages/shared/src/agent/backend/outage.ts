@@ -5,7 +5,7 @@ import { PROVIDER_AWAITED } from './events/base-event-adapter.ts';
 
 /** Decides whether a turn is resumed after a failure, because each runtime repeats only some requests by itself. */
 export class Outage {
-  /** The time of the provider's first failure since the latest tool result. */
+  /** When the provider's first failure since the latest tool result was reported. */
   #start: number | undefined;
 
   hear(event: AgentEvent): void {

@@ -147,7 +147,7 @@ export class ClaudeRun {
       return; // the stream of messages reports why the runtime has ended
     }
     for await (const message of this.#messages) {
-      // Reported only now, because it adds a warning to the conversation.
+      // Reported only when the user has sent a message, because it adds a warning to the conversation.
       for (const name of silentServers.splice(0)) onSilentServer?.(name);
       yield message;
     }

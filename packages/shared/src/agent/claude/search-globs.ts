@@ -43,7 +43,7 @@ function applyTo(folder: string, glob: string, cwd: string): string {
   const whole = (text: string) => `**/${partsOf(`${place}/${text}`).join('/')}`;
   if (pathStartsWith(folder, shellFolder)) return relative(glob) ?? glob;
   if (!pathStartsWith(shellFolder, folder)) return whole(glob);
-  // The choices in the glob are written out, because they cannot contain other choices.
+  // Writes out choices such as `{a,b}`, because the returned glob is itself a choice, which cannot contain others.
   const texts = possibleTexts(glob, new Map()).flatMap((text) => [whole(text), relative(text) ?? []].flat());
   return `{${texts.map((text) => text.replaceAll(',', '?')).join()}}`;
 }

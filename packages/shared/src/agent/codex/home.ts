@@ -56,7 +56,7 @@ const UNWANTED_FEATURES = [
 
 /**
  * Programs that Codex considers harmless and runs without asking for an approval. But they can read the user's keys if
- * the call names their folder. The hook does not see this folder, and the approval request contains it.
+ * they run in the folder of the keys. Only the approval request contains this folder, so Codex must ask for these too.
  */
 const TRUSTED_PROGRAMS = [
   'base64 cat cd cut echo expr false find git grep head id ls nl numfmt paste pwd rev rg sed seq stat tac tail tr true',

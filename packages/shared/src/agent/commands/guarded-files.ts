@@ -281,7 +281,8 @@ function list(folder: string): Dirent[] {
 /** Returns two paths for a name such as `~ann`, because it can mean a home folder or, in quotes, a file. */
 function toAbsolute(path: string, folder: string): string[] {
   const expanded = path
-    // `~-` and `~2` are earlier folders, which only the shell knows. So they are treated like the folder of a process.
+    // `~-` and `~2` are earlier folders, which only the shell knows. So they are replaced by a link whose target is also
+    // unknown here.
     .replace(/^~(?:-|[+-]?\d+)(?=\/|$)/, '/proc/self/cwd')
     .replaceAll(CURRENT_FOLDER, () => folder) // also inside a word, as in `/$PWD/a`
     // Only the shell can resolve `~ann`, so the user's own home folder is assumed.

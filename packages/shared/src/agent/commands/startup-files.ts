@@ -119,15 +119,16 @@ const PROJECT_FILES: readonly StartupFile[] = [
     runs: says(/\\u|"name"\s*:\s*"(?!(?:@[\w.~-]+\/)?[\w.~-]+")|"[^":]*:[^"]*"\s*:\s*\{/),
   },
   { command: /^yarn /, name: /^\.yarnrc(?:\.yml)?$/i },
-  // The project can require a newer Yarn, which lacks these commands and runs the project's script of the same name.
+  // If the project requires a newer Yarn, these subcommands no longer exist. Yarn then runs the project's scripts with
+  // these names.
   {
     command: /^yarn (?:list|outdated|audit)/,
     name: /^package\.json$/i,
     runs: says(/packageManager|volta|\\u00[4-7]/),
   },
   {
-    // Yarn contacts a repository that the lock file lacks. If the address is a folder, git runs programs from the
-    // configuration of the repository there.
+    // If the lock file lacks a dependency from a git repository, Yarn contacts this repository. If its address is a
+    // folder, git runs programs from the configuration there.
     command: /^yarn (?:list|why|audit)/,
     name: /^(?:package\.json|yarn\.lock)$/i,
     runs: says(/git\+(?!https?:|ssh:)/i),

@@ -84,8 +84,8 @@ async function findAccess(workspaceRoot: string, slug: string): Promise<ApiAcces
 }
 
 /**
- * Renews a token that the API has refused before its time. Returns null if there is no newer token. Keys that the user
- * has entered are not judged, because some APIs also refuse a single request in this way.
+ * Renews a token that the API has refused before its time. Returns null if there is no newer token, or if the user has
+ * entered a key instead. Some APIs refuse single requests although the key is valid, so the key is kept.
  */
 async function renewAccess({ workspaceRootPath, config: { slug } }: LoadedSource, refused: ApiAccess) {
   const source = loadSource(workspaceRootPath, slug);
