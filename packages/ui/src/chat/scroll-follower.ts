@@ -32,8 +32,8 @@ export class ScrollFollower {
   readonly #listeners = new AbortController();
   readonly #sizes = new ResizeObserver((entries) => this.#resized(entries));
   readonly #cards: HTMLCollectionOf<HTMLElement>;
-  /** The last card, and its distance from the top of the content. */
-  #read: { card?: HTMLElement; top: number } = { top: 0 };
+  /** `top` is its distance from the top of the content. */
+  #lastCard: { element?: HTMLElement; top: number } = { top: 0 };
   /** The width of the view and the height of the window. */
   #layout = '';
   #isFollowing = true;
@@ -146,11 +146,11 @@ export class ScrollFollower {
 
   /** Returns by how much the last card was moved down since the last call, for example by a new row above it. */
   #growthAboveText(): number {
-    const before = this.#read;
-    const card = this.#cards[this.#cards.length - 1];
-    const top = card ? card.getBoundingClientRect().top - this.#content.getBoundingClientRect().top : 0;
-    this.#read = { card, top };
-    return card === before.card ? top - before.top : 0;
+    const before = this.#lastCard;
+    const element = this.#cards[this.#cards.length - 1];
+    const top = element ? element.getBoundingClientRect().top - this.#content.getBoundingClientRect().top : 0;
+    this.#lastCard = { element, top };
+    return element === before.element ? top - before.top : 0;
   }
 
   #glideToEnd(): void {

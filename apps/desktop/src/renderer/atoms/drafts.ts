@@ -43,7 +43,7 @@ const beingSent = new Map<string, string[]>();
  * The sessions whose drafts have changed since this window requested the stored drafts. For these sessions, the stored
  * draft is older, so it must not replace the one in the window.
  */
-const typedIn = new Set<string>();
+const changedDrafts = new Set<string>();
 /** Sends each change of a session's draft to the other windows, so that all windows show the same draft. */
 let otherWindows: BroadcastChannel | undefined;
 
@@ -54,7 +54,7 @@ export function shareDrafts(): void {
   otherWindows = new BroadcastChannel('drafts');
   otherWindows.addEventListener('message', ({ data: [id, change] }: MessageEvent<SharedChange>) => {
     if (!getSessionMeta(id)) return releaseAttachments(id);
-    typedIn.add(id);
+    changedDrafts.add(id);
     if (change.attachments) withAttachments.add(id); // the list is complete, so nothing has to be loaded
     store.set(draftAtomFamily(id), (draft) => ({ ...draft, ...change }));
     // The other window has just stored this draft, but without the text that this window is still sending. Stores both
@@ -83,7 +83,7 @@ function updateDraft(id: string, change: (draft: Draft) => Partial<Draft>): void
   if (draft.text === before.text) return;
   if (isOfPopover(id)) return storage.set(storage.KEYS.unsentForm, draft.text, id);
   if (!getSessionMeta(id)) return;
-  typedIn.add(id);
+  changedDrafts.add(id);
   saveWithDelay(id);
 }
 
@@ -131,7 +131,7 @@ export function forgetSentText(id: string, text: string): void {
     // Saves with a delay, because the accepted message may not be on the disk yet. A crash could otherwise lose both
     // the message and the draft.
     saveWithDelay(id);
-  } else if (text && !typedIn.has(id) && getDraft(id).trim() === text.trim()) {
+  } else if (text && !changedDrafts.has(id) && getDraft(id).trim() === text.trim()) {
     // Another window was sending this draft when this window loaded it. So the draft still contains the sent message,
     // which is removed here.
     store.set(draftAtomFamily(id), EMPTY_DRAFT);
@@ -150,7 +150,7 @@ export function restoreDraft(id: string, unsent: Draft): void {
 
 /** Loads the stored drafts. A draft that has changed since the request keeps its newer text. */
 export async function loadDrafts(): Promise<void> {
-  typedIn.clear();
+  changedDrafts.clear();
   beingSent.clear(); // the texts belong to the previous workspace, whose events this window no longer receives
   try {
     const stored = new Map(Object.entries(await window.appBridge.getAllDrafts()));
@@ -158,7 +158,7 @@ export async function loadDrafts(): Promise<void> {
       if (isOfPopover(id)) continue;
       // The text may come from a link. Removes hidden characters, so that the user sees everything that they send.
       const text = withoutHidden(stored.get(id) ?? '');
-      if (typedIn.has(id) || isWaiting(saveKeyOf(id)) || text === getDraft(id)) continue;
+      if (changedDrafts.has(id) || isWaiting(saveKeyOf(id)) || text === getDraft(id)) continue;
       store.set(draftAtomFamily(id), (draft) => ({ ...draft, text }));
     }
   } catch (error) {

@@ -38,12 +38,11 @@ const lineSchema = z.object({ payload: z.union([callSchema, textCallSchema, fail
 export class UnreportedCalls {
   readonly #file: string;
   readonly #calls = new Map<string, ToolCall>();
-  /** The part of the file that was already read, in bytes. */
-  #read: number;
+  #readBytes: number;
 
   constructor(file: string) {
     this.#file = file;
-    this.#read = existsSync(file) ? statSync(file).size : 0;
+    this.#readBytes = existsSync(file) ? statSync(file).size : 0;
   }
 
   /** Returns the calls that were stored since the last call of this function. */
@@ -69,10 +68,10 @@ export class UnreportedCalls {
     if (!existsSync(this.#file)) return [];
     const file = openSync(this.#file, 'r');
     try {
-      const buffer = Buffer.alloc(Math.max(0, fstatSync(file).size - this.#read));
-      const length = readSync(file, buffer, { position: this.#read });
+      const buffer = Buffer.alloc(Math.max(0, fstatSync(file).size - this.#readBytes));
+      const length = readSync(file, buffer, { position: this.#readBytes });
       const end = buffer.subarray(0, length).lastIndexOf('\n') + 1; // the last line may still be incomplete
-      this.#read += end;
+      this.#readBytes += end;
       return buffer.toString('utf8', 0, end).split('\n');
     } finally {
       closeSync(file);
