@@ -10,8 +10,8 @@ export interface ClaudeTurn extends TurnRequest {
   /** The message's id in the runtime's conversation. */
   id: UUID;
   /**
-   * The message as the runtime receives it. It is kept for a second run, because it is the first to introduce new
-   * sources.
+   * The message as the runtime receives it. A second run gets the same text, because new sources are introduced only
+   * the first time that a message is built.
    */
   built?: SDKUserMessage;
   /** Set while the runtime answers. */

@@ -96,8 +96,8 @@ export class GuardedFiles {
   }
 
   /**
-   * Returns a file with a project's keys if the path or pattern leads to one. This is a file such as `.env`, or the
-   * configuration of git or of a source if it contains a token.
+   * Returns a file with a project's keys if the path or pattern leads to one. This is a file such as `.env`, or one of
+   * the configuration files in `MAY_CONTAIN_KEYS` if it contains a key.
    */
   findProjectKeys(path: string, folder: string): string | undefined {
     return this.#isExplore ? this.expand(path, folder).find(leadsToProjectKeys) : undefined;
