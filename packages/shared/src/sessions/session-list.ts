@@ -36,11 +36,15 @@ export function readSessionMetadata(workspaceRoot: string, sessionId: string): S
 
 function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
   const folder = getWorkspaceSessionsPath(workspaceRoot);
+  // Most sessions of a workspace share one working directory, and expanding a path takes as long as parsing a header.
+  const workingDirectories = new Map<string, string | undefined>();
   return ids.flatMap((id) => {
     const file = `${folder}/${id}/${SESSION_FILE}`;
     const header = findSessionHeader(file);
     if (!header) return [];
-    const workingDirectory = findWorkingDirectory(header, workspaceRoot);
+    const storedFolders = `${header.workingDirectory}\n${header.workspaceRootPath}`;
+    if (!workingDirectories.has(storedFolders))
+      workingDirectories.set(storedFolders, findWorkingDirectory(header, workspaceRoot));
     // Adds the fields to the header object itself, because copying thousands of headers takes as long as reading them.
     const session: SessionMetadata = Object.assign(header, {
       // The id and the workspace come from the path, because the file in a copied folder still contains those of the
@@ -50,7 +54,7 @@ function readSessions(workspaceRoot: string, ids: string[]): SessionMetadata[] {
       storedId: header.id,
       // Keeps a status that the workspace no longer has, because the user may add the status again.
       sessionStatus: header.sessionStatus ?? header.todoState ?? 'todo',
-      workingDirectory,
+      workingDirectory: workingDirectories.get(storedFolders),
       todoState: undefined,
       enabledSourceSlugs: undefined,
       pendingPlanExecution: undefined,
