@@ -3,20 +3,35 @@ import { getProviderPatience } from '../core/provider-patience.ts';
 import { canAutoRetry } from '../errors/index.ts';
 import { PROVIDER_AWAITED } from './events/base-event-adapter.ts';
 
+/** How many outages a turn survives between two successful tool calls. */
+const MOST_OUTAGES = 5;
+
+/** These events show that the provider works again. */
+const WORK_EVENTS: AgentEvent['type'][] = ['text_delta', 'text_complete', 'tool_start', 'tool_result'];
+
 /** Decides whether a turn is resumed after a failure, because each runtime repeats only some requests by itself. */
 export class Outage {
-  /** When the provider's first failure since the latest tool result was reported. */
+  /** When the first failure of the present outage was reported. */
   #start: number | undefined;
+  /** Counted because each answer costs money, and a connection may break off all of them. */
+  #outages = 0;
 
   hear(event: AgentEvent): void {
-    if (event === PROVIDER_AWAITED) this.#start ??= Date.now();
-    if (event.type === 'tool_result') this.#start = undefined;
+    if (event === PROVIDER_AWAITED) this.#noteFailure();
+    if (WORK_EVENTS.includes(event.type)) this.#start = undefined;
+    if (event.type === 'tool_result' && !event.isError) this.#outages = 0;
   }
 
   /** Returns how long to wait before the turn is resumed. Returns undefined if the turn ends with this failure. */
   getPauseAfter(error: TypedError): number | undefined {
-    this.#start ??= Date.now();
-    const leftMs = this.#start + getProviderPatience() - Date.now();
-    return leftMs > 0 && canAutoRetry(error) ? Math.min(error.retryDelayMs, leftMs) : undefined;
+    const leftMs = this.#noteFailure() + getProviderPatience() - Date.now();
+    const mayContinue = leftMs > 0 && this.#outages <= MOST_OUTAGES && canAutoRetry(error);
+    return mayContinue ? Math.min(error.retryDelayMs, leftMs) : undefined;
+  }
+
+  /** Returns when the present outage began. */
+  #noteFailure(): number {
+    if (this.#start === undefined) this.#outages++;
+    return (this.#start ??= Date.now());
   }
 }

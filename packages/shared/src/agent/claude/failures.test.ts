@@ -65,6 +65,21 @@ test('an answer that breaks off after a complete part is continued, and leaves n
   ]);
 });
 
+test('a long answer that breaks off twice is continued both times', async () => {
+  setProviderPatience(500);
+  onTestFinished(() => setProviderPatience(0));
+  // The runtime repeats the request by itself only if no part, such as the reasoning, was complete.
+  const broken = { thinking: 'Hm', text: 'Long ago', pieces: 2, delayMs: 500, cutAfter: 3 };
+  provider.use({ when: /^The connection was lost/, reply: { text: 'The end' } });
+  provider.use({ when: /^Tell all|^The connection was lost/, reply: broken, times: 2 });
+  const events = await readTurn(createTestAgent().agent.chat('Tell all'));
+  expect(events.filter(({ type }) => /status|error|text_complete/.test(type))).toMatchObject([
+    { statusType: 'waiting' },
+    { statusType: 'waiting' },
+    { text: 'The end' },
+  ]);
+});
+
 test('a text that broke off is not reported as complete when the user stops the turn during the wait', async () => {
   setProviderPatience();
   onTestFinished(() => setProviderPatience(0));
