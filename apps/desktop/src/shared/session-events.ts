@@ -189,6 +189,33 @@ export function eventOfCommand(command: ChangeCommand): EventContent {
   }
 }
 
+export type TurnStatus = Omit<Extract<EventContent, { type: 'status' }>, 'type'>;
+
+/** Returns what a running turn reports about itself after an event, such as that it waits for the provider. */
+export function nextStatus(status: TurnStatus | undefined, event: EventContent): TurnStatus | undefined {
+  switch (event.type) {
+    case 'status':
+      return { message: event.message, statusType: event.statusType };
+    case 'text_delta':
+    case 'text_complete':
+    case 'tool_start':
+    case 'tool_result':
+      return status?.statusType === 'waiting' ? undefined : status;
+    case 'info':
+      return event.statusType === 'compaction_complete' ? undefined : status;
+    case 'user_message':
+      // When a queued message follows a turn, that turn ends without a "complete" event.
+      return event.status === 'processing' ? undefined : status;
+    case 'complete':
+    case 'interrupted':
+    case 'error':
+    case 'typed_error':
+      return undefined;
+    default:
+      return status;
+  }
+}
+
 /** Returns the stored fields that an event sets. They depend only on the event, and not on the session's earlier state. */
 export function changedFields(event: EventContent): Partial<SessionPersistentFields> {
   switch (event.type) {

@@ -1,4 +1,5 @@
 import type { Message, SessionHeader } from '@zorva-agent/core';
+import type { TurnStatus } from './session-events.ts';
 
 /**
  * A session as the pages receive it: the header of its file, and its current state. In the session list, `messages` is
@@ -14,9 +15,9 @@ export interface Session extends Partial<PageHeader> {
   sessionFolderPath?: string;
   /** The slug of the agent for which the session was created. */
   agentSlug?: string;
+  currentStatus?: TurnStatus;
 
   // The following fields are never sent. The page sets them when session events arrive.
-  currentStatus?: { message: string; statusType?: string };
   /** True while the session is being shared or gets a new title. */
   isAsyncOperationOngoing?: boolean;
   isRegeneratingTitle?: boolean;

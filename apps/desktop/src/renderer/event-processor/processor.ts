@@ -1,21 +1,15 @@
-import { changedFields } from '../../shared/session-events.ts';
+import { changedFields, nextStatus } from '../../shared/session-events.ts';
 import type { Message, Session, SessionEvent } from '../../shared/types.ts';
 import { createMessage, excuseLongOutput, placeMessage } from './messages.ts';
 
 export type EventOfSession = Extract<SessionEvent, { sessionId: string }>;
 type EventOf<Type extends SessionEvent['type']> = Extract<SessionEvent, { type: Type }>;
 
-/** These events show that the model continues after the provider was waited for. */
-const WORK_EVENTS: SessionEvent['type'][] = ['text_delta', 'text_complete', 'tool_start', 'tool_result'];
-
-const IDLE = { isProcessing: false, currentStatus: undefined } as const;
-
 /** Returns the session after the event. The arguments are not changed, and unchanged messages stay the same objects. */
 export function processEvent(session: Session, event: EventOfSession): Session {
   const { entry } = event;
   const shown = entry ? { ...session, messages: placeMessage(session.messages, excuseLongOutput(entry)) } : session;
-  const isServed = session.currentStatus?.statusType === 'waiting' && WORK_EVENTS.includes(event.type);
-  return { ...shown, ...(isServed && { currentStatus: undefined }), ...changeOf(shown, event) };
+  return { ...shown, currentStatus: nextStatus(session.currentStatus, event), ...changeOf(shown, event) };
 }
 
 /** Returns the session's fields that the event changes. `processEvent` has already placed the message `event.entry`. */
@@ -30,26 +24,26 @@ function changeOf(session: Session, event: EventOfSession): Partial<Session> {
       return handleUserMessage(session, event);
     case 'complete': {
       const { tokenUsage = session.tokenUsage, hasUnread = session.hasUnread } = event;
-      return { ...IDLE, messages: withoutStatusLines(messages), tokenUsage, hasUnread };
+      return { isProcessing: false, messages: withoutStatusLines(messages), tokenUsage, hasUnread };
     }
     case 'interrupted': {
       const others = withoutStatusLines(messages);
-      return { ...IDLE, messages: event.message ? placeMessage(others, event.message) : others };
+      return { isProcessing: false, messages: event.message ? placeMessage(others, event.message) : others };
     }
     case 'error':
     case 'typed_error':
-      return IDLE;
+      return { isProcessing: false };
     case 'status': {
       const { message, statusType } = event;
       // This status is repeated, and it is over as soon as the model continues. So it gets no line in the turn.
-      if (statusType === 'waiting') return { currentStatus: { message, statusType } };
+      if (statusType === 'waiting') return {};
       const line = createMessage(messages, { role: 'status', content: message, statusType });
-      return { messages: placeMessage(messages, line), currentStatus: { message, statusType } };
+      return { messages: placeMessage(messages, line) };
     }
     case 'info':
       // An event with a `statusType` reports that a compaction has finished, so the status line of the compaction is
       // removed.
-      return event.statusType ? { messages: withoutStatusLines(messages, 'compacting'), currentStatus: undefined } : {};
+      return event.statusType ? { messages: withoutStatusLines(messages, 'compacting') } : {};
     case 'usage_update':
       return handleUsageUpdate(session, event);
     case 'plan_submitted':
@@ -91,7 +85,6 @@ function handleUserMessage(session: Session, event: EventOf<'user_message'>): Pa
     lastMessageAt: Date.now(),
     lastMessageRole: 'user',
     isProcessing: session.isProcessing || !isQueued,
-    ...(isNextTurn && { currentStatus: undefined }),
   };
 }
 

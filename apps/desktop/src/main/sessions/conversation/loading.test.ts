@@ -166,6 +166,17 @@ test('opening a session reads its messages once, and keeps earlier changes', asy
   expect(await getSession(registry, 'none')).toBeNull();
 });
 
+test('a window that is opened while the provider is waited for is told so, until the model continues', async () => {
+  await store('one');
+  const registry = load();
+  const session = registry.require('one');
+  const status = { message: 'Waiting', statusType: 'waiting' } as const;
+  session.tell({ type: 'status', ...status });
+  expect(getSessions(registry)).toMatchObject([{ currentStatus: status }]);
+  session.tell({ type: 'text_delta', delta: 'He' });
+  expect((await getSession(registry, 'one'))?.currentStatus).toBeUndefined();
+});
+
 test('a conversation on a disconnected drive is not treated as empty', async () => {
   await store('one');
   const registry = load();

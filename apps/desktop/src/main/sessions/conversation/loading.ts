@@ -275,5 +275,6 @@ function toPageSession(session: ManagedSession, statusOf = createStatusLookup())
     lastFinalMessageId: session.lastFinalMessageId,
     tokenUsage: session.tokenUsage,
     isProcessing: session.turn !== null,
+    currentStatus: session.currentStatus,
   } satisfies Session & Record<keyof PageHeader, unknown>; // so that the compiler reports a missing field
 }

@@ -1,7 +1,7 @@
 import type { Message, SessionHeader, SessionPersistentFields, Workspace } from '@zorva-agent/core';
 import type { AgentBackend } from '@zorva-agent/shared/agent';
 import { createLogger } from '@zorva-agent/shared/utils';
-import type { EventContent, SessionEvent } from '../../../shared/session-events.ts';
+import { type EventContent, nextStatus, type SessionEvent, type TurnStatus } from '../../../shared/session-events.ts';
 import type { OutgoingMessage, RunningTurn } from './running-turn.ts';
 
 const log = createLogger('session');
@@ -33,6 +33,8 @@ export interface ManagedSession extends StoredFields, Summary {
 
   /** The running turn. Events of any other turn are ignored. */
   turn: RunningTurn | null;
+  /** The status that the windows show while the turn is running. */
+  currentStatus?: TurnStatus;
   /** The text that the agent is writing. Windows already have `message`, and receive `unsent` within 50 ms. */
   streamed?: { message: Message; unsent: string };
   /** Messages that wait for the running turn to end, in order. */
@@ -79,6 +81,7 @@ export function createManagedSession(
     unstoredTexts: [],
     tell: (event: EventContent, entry?: Message) => {
       if (session.isDeleted) return;
+      session.currentStatus = nextStatus(session.currentStatus, event);
       const shown = entry && { entry, timestamp: entry.timestamp };
       sendToWorkspace(workspace.id, { ...event, ...shown, sessionId: session.id });
     },
