@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { caughtUp, composer, go, routeOf, started, storedSession } from './window-driver.ts';
+import { caughtUp, composer, escapeFrom, go, routeOf, started, storedSession, untilClosed } from './window-driver.ts';
 
 // Tests that each key and each click has only one effect. An open menu or dialog receives a key first, and typed text
 // goes to the focused field.
@@ -151,8 +151,23 @@ test('after a click on a control around the message field, typing goes on in the
     await page.locator('button[aria-haspopup=menu]', { hasText: 'カートの合計金額' }).click();
     await press('Escape');
   });
-  await after('e', () => button('停止').click());
-  expect(await typed()).toBe('Abcde');
+  await after('e', async () => {
+    const label = page.locator('.chat-label-stack').getByRole('button').first();
+    await label.click();
+    await page.getByRole('dialog').waitFor();
+    await label.click();
+    await untilClosed(page, 'dialog');
+  });
+  await after('f', async () => {
+    await button('サイドバーを開く').click();
+    await button('サイドバーを閉じる').click();
+  });
+  await after('g', async () => {
+    await button('Zorva menu').click();
+    await escapeFrom(page, 'menu');
+  });
+  await after('h', () => button('停止').click());
+  expect(await typed()).toBe('Abcdefgh');
 });
 
 test('a request to close the window closes only the question in it', async () => {

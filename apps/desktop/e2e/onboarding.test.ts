@@ -149,7 +149,10 @@ test('a reset needs the answer to a sum, and leads back to the first step', asyn
   await button('はじめる').waitFor();
   await page.evaluate(() => window.appBridge.setupLlmConnection({ slug: 'anthropic-api' }));
   await page.reload();
-  await button('アプリをリセットして最初からやり直す...').click();
+  const reset = button('アプリをリセットして最初からやり直す...');
+  await reset.click();
+  await button('キャンセル').click();
+  await reset.and(page.locator(':focus')).press('Enter');
   const sum = page.getByLabel('確認のため');
   const numbers = (await page.getByText('確認のため').innerText()).match(/\d+/g) ?? [];
   const answer = numbers.map(Number).reduce((total, number) => total + number);

@@ -31,8 +31,8 @@ export function AppMenu() {
 }
 
 /**
- * The button that opens the menu. The chosen command runs only after the menu has closed and the focus has returned,
- * because editing commands act on the focused element.
+ * The button that opens the menu. When the menu closes, the element that was focused before gets the focus back. The
+ * chosen command runs after that, because editing commands act on the focused element.
  */
 function MenuButton() {
   const giveFocusBack = useRef<() => void>(null);
@@ -41,10 +41,9 @@ function MenuButton() {
   function afterClose(event: Event): void {
     const command = chosen.current;
     chosen.current = null;
-    if (!command) return;
     event.preventDefault();
     giveFocusBack.current?.();
-    command();
+    command?.();
   }
 
   return (
@@ -69,9 +68,11 @@ function rememberFocus(): () => void {
   // Remembers only a selection outside a text field, because text fields keep their own selection.
   const range = selection?.rangeCount && !element?.matches('input, textarea') && selection.getRangeAt(0).cloneRange();
   return () => {
+    if (range) {
+      selection.removeAllRanges();
+      selection.addRange(range);
+    }
+    // Comes last, because a selection in the message field also moves the focus there.
     if (element instanceof HTMLElement) element.focus({ preventScroll: true });
-    if (!range) return;
-    selection.removeAllRanges();
-    selection.addRange(range);
   };
 }

@@ -10,6 +10,7 @@ import { SessionMetadataPanel } from '@/components/chat/session-metadata-panel.t
 import { PanelLeftRounded } from '@/components/icons/panel-left-rounded.tsx';
 import { Dialog, DialogTitle } from '@/components/ui/dialog.tsx';
 import { HeaderIconButton } from '@/components/ui/header-icon-button.tsx';
+import { ReturnsToComposer } from '@/components/ui/returns-to-composer.tsx';
 import { historyAtom } from '@/context/navigation/views.ts';
 import { useFocusContext } from '@/context/focus.tsx';
 import { t } from '@/i18n/index.ts';
@@ -128,11 +129,13 @@ function SessionInfo({ onClose }: { onClose: () => void }) {
         <SessionMetadataPanel
           sessionId={sessionId}
           closeButton={
-            <HeaderIconButton
-              icon={<PanelLeftRounded className="size-[18px]" />}
-              tooltip="サイドバーを閉じる"
-              onClick={onClose}
-            />
+            <ReturnsToComposer>
+              <HeaderIconButton
+                icon={<PanelLeftRounded className="size-[18px]" />}
+                tooltip="サイドバーを閉じる"
+                onClick={onClose}
+              />
+            </ReturnsToComposer>
           }
         />
       </ErrorBoundary>

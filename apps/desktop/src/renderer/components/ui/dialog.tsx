@@ -1,7 +1,7 @@
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
-import type { ComponentProps } from 'react';
+import { type ComponentProps, useRef } from 'react';
 import { returnToComposer } from '@/lib/window-events.ts';
 import { styled } from './styled.tsx';
 
@@ -24,8 +24,10 @@ export function DialogContent({
   overlayClassName,
   className,
   children,
+  onOpenAutoFocus,
   ...props
 }: ComponentProps<typeof Primitive.Content> & { showCloseButton?: boolean; overlayClassName?: string }) {
+  const opener = useRef<Element>(null);
   return (
     <DialogPortal>
       <DialogOverlay className={overlayClassName} />
@@ -35,8 +37,15 @@ export function DialogContent({
           'popover-styled fixed top-1/2 left-1/2 z-modal grid w-[calc(100%-2rem)] -translate-1/2 grid-cols-1 gap-4 rounded-xl p-6 outline-hidden sm:max-w-lg',
           className,
         )}
+        onOpenAutoFocus={(event) => {
+          opener.current = document.activeElement;
+          onOpenAutoFocus?.(event);
+        }}
         // By default, only a `DialogTrigger` gets the focus back, and no dialog has one.
-        onCloseAutoFocus={returnToComposer}
+        onCloseAutoFocus={(event) => {
+          returnToComposer(event);
+          if (document.activeElement === document.body && opener.current instanceof HTMLElement) opener.current.focus();
+        }}
         {...props}
       >
         {children}

@@ -16,13 +16,15 @@ export function ReturnsToComposer({ children }: { children: ReactNode }) {
   );
 }
 
+const BUTTON = ':is(button, [role=button])';
+
 function returnAfterClick({ currentTarget: area, detail, target }: MouseEvent<HTMLElement>): void {
-  if (!(target instanceof Element) || !target.closest('button')) return;
+  if (!(target instanceof Element) || !target.closest(BUTTON)) return;
   // Waits until the page shows the effect of the click, which may have removed the button or opened a menu.
   setTimeout(() => {
     const focused = document.activeElement;
     // A click by the keyboard has no `detail`. The button then keeps the focus, so that Tab continues from there.
-    const isOnButton = detail > 0 && area.contains(focused) && focused?.matches('button:not([aria-expanded=true])');
+    const isOnButton = detail > 0 && area.contains(focused) && focused?.matches(`${BUTTON}:not([aria-expanded=true])`);
     if (focused === document.body || isOnButton) raiseWindowEvent('zorva:focus-input', undefined);
   });
 }
