@@ -20,7 +20,10 @@ export interface Dialog {
 const openDialogs: Dialog[] = [];
 
 /** Shows a dialog above everything else, until `answer` is called. */
-export function openDialog<Answer>(build: (answer: (value: Answer) => void) => Dialog): Promise<Answer> {
+export async function openDialog<Answer>(build: (answer: (value: Answer) => void) => Dialog): Promise<Answer> {
+  // Lets the page's earlier timers run first. In one of them, the menu that has asked for the dialog returns the focus,
+  // and the page cannot move the focus while the dialog is open.
+  await new Promise((resolve) => setTimeout(resolve));
   return new Promise((resolve) => {
     const frame = element('dialog');
     const host = document.createElement('shell-dialog');

@@ -75,7 +75,9 @@ afterAll(() => browser.close());
 
 /** Shows a box in the page. The returned function waits until the box is answered, and returns the answer. */
 async function showBox(box: MessageBox): Promise<() => Promise<number>> {
+  const open = await openDialogs();
   const shown = await page.evaluateHandle((asked) => ({ answer: shell.showMessageBox(asked) }), box);
+  await expect.poll(openDialogs).toBe(open + 1);
   return () => shown.evaluate(({ answer }) => answer);
 }
 
@@ -101,6 +103,24 @@ describe('showMessageBox', () => {
     const answer = await showBox(box);
     for (const key of keys) await page.keyboard.press(key);
     expect(await answer()).toBe(expected);
+  });
+
+  test('returns the focus to the element to which the page was about to move it', async () => {
+    await page.evaluate(() => {
+      const [menu, opener] = [document.createElement('input'), document.createElement('input')];
+      document.querySelector('#own')?.append(menu, opener);
+      opener.id = 'opener';
+      menu.focus();
+      setTimeout(() => {
+        menu.remove();
+        opener.focus();
+      });
+      void shell.showMessageBox({ message: '?', buttons: ['OK'] });
+    });
+    await page.getByRole('button', { name: 'OK' }).press('Enter');
+    expect(await page.evaluate(() => document.activeElement?.id)).toBe('opener');
+    await page.evaluate(() => document.querySelector('#opener')?.remove());
+    await page.evaluate(() => document.querySelector<HTMLElement>('#field')?.focus());
   });
 
   test('blocks the shortcuts of the browser, but not copying', async () => {
