@@ -1,9 +1,13 @@
 import { AnimatePresence, motion } from 'motion/react';
 import { lazy, Suspense, useState } from 'react';
+import { inspectWebGl } from '@/lib/webgl.ts';
 
 const PulsingGlow = lazy(async () => ({ default: (await import('./pulsing-glow.tsx')).PulsingGlow }));
 
-/** A light that moves along the edge of its positioned parent. Without WebGL, it is a ring that does not move. */
+/**
+ * A light that moves along the edge of its positioned parent. Without a graphics card, or if the user wants less motion,
+ * it is a ring that does not move.
+ */
 export function UltrathinkGlow({ enabled }: { enabled: boolean }) {
   return (
     <AnimatePresence>
@@ -24,9 +28,9 @@ export function UltrathinkGlow({ enabled }: { enabled: boolean }) {
 }
 
 function Light() {
-  const [hasWebGl] = useState(() => new OffscreenCanvas(1, 1).getContext('webgl2') !== null);
+  const [canMove] = useState(() => inspectWebGl()?.isStill === false);
   const ring = <div className="size-full rounded-[inherit] inset-ring-2 inset-ring-accent/40" />;
-  if (!hasWebGl) return ring;
+  if (!canMove) return ring;
   return (
     <Suspense fallback={ring}>
       <PulsingGlow />

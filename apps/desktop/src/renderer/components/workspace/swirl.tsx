@@ -1,6 +1,7 @@
 import { Dithering } from '@paper-design/shaders-react';
 import { useState } from 'react';
 import { overlayFadeIn } from '@/lib/animations.ts';
+import { inspectWebGl } from '@/lib/webgl.ts';
 
 /** A pattern that covers the window. Without WebGL, it is not shown. */
 export function Swirl() {
@@ -23,21 +24,9 @@ export function Swirl() {
 }
 
 function chooseLook(): { color: string; isStill: boolean } | null {
-  const renderer = webGlRenderer();
+  const webGl = inspectWebGl();
   const color = accentColor();
-  if (renderer === null || !color) return null;
-  // Without a graphics card, a moving pattern would use whole processor cores and slow down typing.
-  const isSoftware = /swiftshader|llvmpipe|software|basic render/i.test(renderer);
-  return { color, isStill: isSoftware || matchMedia('(prefers-reduced-motion: reduce)').matches };
-}
-
-function webGlRenderer(): string | null {
-  const context = document.createElement('canvas').getContext('webgl2');
-  if (!context) return null;
-  const names = context.getExtension('WEBGL_debug_renderer_info');
-  const renderer = String(context.getParameter(names?.UNMASKED_RENDERER_WEBGL ?? context.RENDERER));
-  context.getExtension('WEBGL_lose_context')?.loseContext();
-  return renderer;
+  return webGl && color ? { color, ...webGl } : null;
 }
 
 /** Converts the accent colour, because a theme can use any CSS notation, but the shader only reads simple ones. */
