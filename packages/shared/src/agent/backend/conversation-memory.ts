@@ -1,10 +1,18 @@
-import type { BackendConfig, UserMessage } from './types.ts';
+import type { AbortReason } from '@zorva-agent/core';
+import type { BackendConfig, TurnRequest, UserMessage } from './types.ts';
+
+/** A turn that has ended. */
+interface EndedTurn extends TurnRequest {
+  /** The runtime has received the message and keeps it in the conversation. */
+  isDelivered?: boolean;
+  stopReason?: AbortReason;
+}
 
 /** Stores the id of the runtime's conversation, and the texts that must be added to the next message. */
 export class ConversationMemory {
   /** The id that the runtime has given to the conversation. When it is null, the next turn starts a new conversation. */
   id: string | null;
-  /** A message that the runtime did not receive before its turn was stopped. The next message includes it. */
+  /** A message that the runtime did not receive before its turn ended. The next message includes it. */
   undelivered: UserMessage | undefined;
   /** A summary of a lost conversation. It is sent with the first message of the new conversation. */
   recoveryContext: string | null = null;
@@ -35,6 +43,16 @@ export class ConversationMemory {
       message: `${this.undelivered.message}\n\n${message.message}`,
       attachments: [...this.undelivered.attachments, ...message.attachments],
     };
+  }
+
+  /**
+   * Called when a turn has ended. Keeps its message if the runtime has not received it, with two exceptions: the session
+   * quotes a message that the user has stopped, and a message that the runtime has refused would be refused again.
+   */
+  endTurn(turn: EndedTurn, wasSent: boolean): void {
+    if (turn.isDelivered || turn.isCommand || turn.stopReason === 'user_stop') return;
+    const isRefused = wasSent && !turn.stopReason;
+    this.undelivered = isRefused ? undefined : turn;
   }
 
   /** Called when the runtime has received the message with everything that was added to it. */

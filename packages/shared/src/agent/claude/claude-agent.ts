@@ -126,6 +126,7 @@ export class ClaudeAgent extends BaseAgent {
       yield* this.#tellFailure(error);
     } finally {
       turn.run?.kill(); // the caller may have stopped reading in the middle of the turn
+      this.conversation.endTurn(turn, Boolean(turn.run));
       this.#turn = undefined;
     }
   }
@@ -221,7 +222,6 @@ export class ClaudeAgent extends BaseAgent {
     run.kill();
     yield* adapter.flushPending();
     if (turn.stopReason) {
-      if (!turn.isDelivered && !turn.isCommand) this.conversation.undelivered = turn;
       if (turn.stopReason === 'user_stop') yield { type: 'status', message: 'Interrupted' };
       yield { type: 'complete', usage: adapter.getUsage() };
       return;

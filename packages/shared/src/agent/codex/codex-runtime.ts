@@ -124,9 +124,10 @@ export class CodexRuntime implements Runtime {
     return this.#openThread('thread/resume', { ...thread, threadId, excludeTurns: true });
   }
 
-  send({ toText, imagePaths, effort }: RuntimeMessage, tell: Tell): Promise<void> {
+  send({ toText, imagePaths, effort }: RuntimeMessage, tell: Tell, onDelivered: () => void): Promise<void> {
     const images = imagePaths.map((path) => ({ type: 'localImage', path }));
-    return this.#runTurn('turn/start', { input: [textInput(toText({ withImages: false })), ...images], effort }, tell);
+    const input = [textInput(toText({ withImages: false })), ...images];
+    return this.#runTurn('turn/start', { input, effort }, tell, onDelivered);
   }
 
   resume(tell: Tell): Promise<void> {
@@ -232,13 +233,14 @@ export class CodexRuntime implements Runtime {
     return id;
   }
 
-  async #runTurn(method: string, params: object, tell: Tell): Promise<void> {
+  async #runTurn(method: string, params: object, tell: Tell, onAccepted?: () => void): Promise<void> {
     const threadId = this.#threadId;
     const adapter = new CodexEventAdapter((id) => this.#gate?.findCall(threadId, id));
     const turn: CodexTurn = { adapter, tell, id: deferred(), end: deferred() };
     this.#turn = turn;
     try {
       await this.#request(method, { threadId, ...params });
+      onAccepted?.();
       await turn.end.promise;
     } finally {
       this.#turn = undefined;

@@ -122,14 +122,15 @@ export class CopilotRuntime implements Runtime {
     return this.#session.sessionId;
   }
 
-  send({ toText, effort }: RuntimeMessage, tell: Tell): Promise<void> {
-    return this.#runTurn(tell, async (session) => {
+  send({ toText, effort }: RuntimeMessage, tell: Tell, onDelivered: () => void): Promise<void> {
+    const send = async (session: CopilotSession) => {
       if (this.#conversation && effort !== this.#effort && (await this.#takesEffort)) {
         await session.setModel(this.#conversation.model, { reasoningEffort: effort });
         this.#effort = effort;
       }
       await session.send({ prompt: toText({ withImages: true }).toWellFormed() });
-    });
+    };
+    return this.#runTurn(tell, send, onDelivered);
   }
 
   resume(tell: Tell): Promise<void> {
@@ -288,7 +289,11 @@ export class CopilotRuntime implements Runtime {
     }
   }
 
-  async #runTurn(tell: Tell, send: (session: CopilotSession) => Promise<unknown>): Promise<void> {
+  async #runTurn(
+    tell: Tell,
+    send: (session: CopilotSession) => Promise<unknown>,
+    onDelivered?: () => void,
+  ): Promise<void> {
     const end = deferred();
     let failure: Error | undefined;
     // The runtime accepts the message only after the tool servers have started.
@@ -303,6 +308,8 @@ export class CopilotRuntime implements Runtime {
       clearTimeout(impatience);
     };
     const unsubscribe = this.#listen(tell, (event, adapter) => {
+      // Messages that the runtime writes itself have a source.
+      if (event.type === 'user.message' && !event.data.source) onDelivered?.();
       if (event.type === 'assistant.turn_start') stopWaiting();
       if (event.type === 'session.error') failure = mapSessionError(event.data);
       // Before the message is accepted, an idle event belongs to the previous turn.

@@ -26,8 +26,9 @@ interface KeptRuntimeTurn extends TurnRequest {
   events: EventQueue;
   stop: AbortController;
   stopReason?: AbortReason;
-  /** Set when the runtime receives the message. */
   runtime?: Runtime;
+  /** The runtime has received the message and keeps it in the conversation. */
+  isDelivered?: boolean;
   outage: Outage;
   /**
    * The work that tool results have started, such as submitting a plan or activating a source. Further calls wait for
@@ -152,6 +153,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     }
     await turn.followUp;
     await turn.stopped;
+    this.conversation.endTurn(turn, Boolean(turn.runtime));
     this.#turn = undefined;
     this.#keeper.rest();
     if (turn.stopReason === 'user_stop') events.enqueue({ type: 'status', message: 'Interrupted' });
@@ -161,14 +163,8 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
 
   async #answer(turn: KeptRuntimeTurn): Promise<void> {
     const { message, attachments, isCommand, thinkingLevel, stop } = turn;
-    let runtime: Runtime;
-    try {
-      runtime = await this.#provideRuntime(turn);
-      stop.signal.throwIfAborted();
-    } catch (error) {
-      if (stop.signal.aborted && !isCommand) this.conversation.undelivered = turn;
-      throw error;
-    }
+    const runtime = await this.#provideRuntime(turn);
+    stop.signal.throwIfAborted();
     turn.runtime = runtime;
     const tell = (event: AgentEvent) => this.#hear(turn, event);
     const compact = () => runtime.compact(tell);
@@ -182,14 +178,16 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     });
     const context = [...skillContents, ...this.buildMessageContext(), this.conversation.recoveryContext ?? ''];
     const level = this.isMiniAgent() ? 'off' : thinkingLevel;
-    this.conversation.undelivered = undefined;
     const outgoing = buildMessage(context, cleanMessage, attachments, level);
+    const noteDelivery = () => {
+      turn.isDelivered = true;
+      this.conversation.markDelivered();
+    };
     await this.#untilServed(
       turn,
-      () => runtime.send(outgoing, tell),
+      () => runtime.send(outgoing, tell, noteDelivery),
       () => runtime.resume(tell),
     );
-    this.conversation.recoveryContext = null;
   }
 
   /** Starts an answer, and resumes it if the provider is busy or cannot be reached for a moment. */

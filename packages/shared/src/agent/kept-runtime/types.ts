@@ -37,8 +37,11 @@ export interface Runtime {
   isAlive(): Promise<boolean>;
   /** Continues the conversation with this id, or starts a new one. Returns the conversation's id. */
   open(id: string | null): Promise<string>;
-  /** Resolves when the turn has ended, and rejects when it has failed. */
-  send(message: RuntimeMessage, tell: Tell): Promise<void>;
+  /**
+   * Resolves when the turn has ended, and rejects when it has failed. Calls `onDelivered` when the conversation contains
+   * the message. This can take several seconds, for example while a tool server starts.
+   */
+  send(message: RuntimeMessage, tell: Tell, onDelivered: () => void): Promise<void>;
   /** Lets the model continue a turn that has failed, without a new message. */
   resume(tell: Tell): Promise<void>;
   compact(tell: Tell): Promise<void>;

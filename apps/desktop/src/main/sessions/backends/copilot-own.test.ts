@@ -18,12 +18,15 @@ const { provider } = stage;
 testPatches(stage);
 testKeptRuntime(stage);
 
-test('without a stored token, no other account of the user is used', async () => {
+test('without a stored token, no other account is used, and the model gets the message after the sign-in', async () => {
   Object.assign(process.env, { GH_TOKEN: 'gho_users-own', COPILOT_GITHUB_TOKEN: 'gho_users-own' });
   const chat = await TestChat.start(stage, 'safe');
   await getCredentialManager().deleteLlmCredentials(SLUG);
   expect(await chat.send('Hello')).toMatchObject([{ errorTitle: 'Authentication Required' }]);
   expect(provider.requests).toEqual([]);
+  await copilot.signIn(SLUG, KEY);
+  await chat.send('Now?');
+  expect(chat.lastRequest()).toMatch(/Hello.*Now\?/);
 });
 
 test("the runtime's own GitHub server is never used, and a source may have the same name", async () => {
