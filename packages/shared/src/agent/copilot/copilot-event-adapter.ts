@@ -35,6 +35,9 @@ export class CopilotEventAdapter extends BaseEventAdapter {
   readonly #cwd: string;
   /** The calls that have left a task in the background, by the task's id. */
   readonly #background = new Map<string, string>();
+  /** The starts of database queries. Each is reported with its result, because some queries are not shown. */
+  readonly #queries = new Map<string, AgentEvent>();
+  #haveTodosChanged = false;
   /** The output of commands so far, by their call ids. */
   readonly #outputs = new Map<string, string>();
 
@@ -71,10 +74,21 @@ export class CopilotEventAdapter extends BaseEventAdapter {
           ...this.#noteOutput(parentToolUseId, text),
         ];
       }
-      case 'tool.execution_start':
-        return this.toolCalls.has(event.data.toolCallId) ? [] : [this.#start(event.data)];
-      case 'tool.execution_complete':
-        return [this.#finish(event.data), ...this.#leaveInBackground(event.data)];
+      case 'tool.execution_start': {
+        const { toolCallId, toolName } = event.data;
+        if (this.toolCalls.has(toolCallId)) return [];
+        const start = this.#start(event.data);
+        if (toolName !== 'sql') return [start];
+        this.#queries.set(toolCallId, start);
+        return [];
+      }
+      case 'tool.execution_complete': {
+        const start = this.#queries.get(event.data.toolCallId) ?? [];
+        return [start, this.#finish(event.data), this.#leaveInBackground(event.data)].flat();
+      }
+      case 'session.todos_changed':
+        this.#haveTodosChanged ||= !event.agentId;
+        return [];
       case 'tool.execution_partial_result':
         this.#outputs.set(event.data.toolCallId, event.data.partialOutput);
         return this.#noteOutput(event.data.toolCallId, event.data.partialOutput);
@@ -123,6 +137,14 @@ export class CopilotEventAdapter extends BaseEventAdapter {
       default:
         return [];
     }
+  }
+
+  /** Returns true once after the task list has changed, for the event that ends the query. */
+  takeTodoChange({ type, data, agentId }: SessionEvent): boolean {
+    if (type !== 'tool.execution_complete' || agentId || !this.#queries.has(data.toolCallId)) return false;
+    const hasChanged = this.#haveTodosChanged;
+    this.#haveTodosChanged = false;
+    return hasChanged;
   }
 
   /** Shows the task list, which the model keeps in a database of the session. */

@@ -241,15 +241,17 @@ export class CopilotRuntime implements Runtime {
     this.#isListening = true;
     const unsubscribe = this.#requireSession().on((event) => {
       this.#gate?.hear(event);
+      const events = adapter.adapt(event);
+      const haveTodosChanged = adapter.takeTodoChange(event);
       // Reports the events in order. The output of a background command must not arrive before the event that moves the
       // command to the background.
-      for (const told of adapter.adapt(event))
-        this.#allTold = this.#allTold.then(async () => {
-          tell(told.type === 'shell_backgrounded' ? await this.#describeShell(told) : told);
-        });
-      if (event.type === 'session.todos_changed' && !event.agentId) {
-        this.#allTold = this.#allTold.then(async () => adapter.showTodos(await this.#readTodos()).forEach(tell));
-      }
+      this.#allTold = this.#allTold.then(async () => {
+        const todoList = haveTodosChanged ? adapter.showTodos(await this.#readTodos()) : [];
+        todoList.forEach(tell);
+        // A query that has changed the task list is shown only as the list, unless a part of it has failed.
+        if (todoList.length > 0 && !events.some((told) => told.type === 'tool_result' && told.isError)) return;
+        for (const told of events) tell(told.type === 'shell_backgrounded' ? await this.#describeShell(told) : told);
+      });
       if (!event.agentId) hear(event, adapter);
     });
     return () => {

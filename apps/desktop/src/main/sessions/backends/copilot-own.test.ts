@@ -212,18 +212,22 @@ test('the task list, which the runtime keeps in a database, is shown like those 
       'Plan the work',
       "INSERT INTO todos (id, title, status) VALUES ('a', 'Look', 'in_progress'), ('b', 'Fix', 'pending')",
     ),
+    sql('Note the order', "INSERT INTO todo_deps (todo_id, depends_on) VALUES ('b', 'a')"),
     sql('Tick off the first step', "UPDATE todos SET status = 'done' WHERE id = 'a'"),
+    sql('Start again', 'DELETE FROM todo_deps; DELETE FROM todos; DELETE FROM nowhere'),
   );
-  const lists = calls.filter(({ toolName }) => toolName === 'TodoWrite').map(({ toolInput }) => toolInput?.todos);
-  expect(lists).toEqual([
+  expect(calls.map(({ toolName, toolInput }) => toolInput?.todos ?? `${toolName}: ${toolInput?.description}`)).toEqual([
     [
       { content: 'Look', status: 'in_progress', activeForm: 'Look' },
       { content: 'Fix', status: 'pending' },
     ],
+    'sql: Note the order',
     [
       { content: 'Look', status: 'completed' },
       { content: 'Fix', status: 'pending' },
     ],
+    [],
+    'sql: Start again',
   ]);
 });
 

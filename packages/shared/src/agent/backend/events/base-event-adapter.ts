@@ -38,6 +38,7 @@ export abstract class BaseEventAdapter {
   readonly #commandOutput = new Map<string, string>();
   readonly #blockReasons = new Map<string, string>();
   #todoListCount = 0;
+  #shownTodos = '[]';
 
   constructor(logScope: string) {
     this.log = createLogger(logScope);
@@ -97,10 +98,12 @@ export abstract class BaseEventAdapter {
 
   /**
    * Shows the model's task list as a call of "TodoWrite", because the pages display the latest one as the turn's task
-   * list.
+   * list. Returns nothing if the list is the same as before.
    */
   protected createTodoList(todos: Todo[], result = 'Plan updated'): AgentEvent[] {
-    if (todos.length === 0) return [];
+    const list = JSON.stringify(todos);
+    if (list === this.#shownTodos) return [];
+    this.#shownTodos = list;
     const toolUseId = `plan-${this.currentTurnId}-${this.#todoListCount++}`;
     const input = {
       todos: todos.map((todo) => (todo.status === 'in_progress' ? { ...todo, activeForm: todo.content } : todo)),
