@@ -35,6 +35,8 @@ export class CopilotEventAdapter extends BaseEventAdapter {
   readonly #cwd: string;
   /** The calls that have left a task in the background, by the task's id. */
   readonly #background = new Map<string, string>();
+  /** The tasks of the sub-agents in the background, by the sub-agents' ids. */
+  readonly #agentTasks = new Map<string, unknown>();
   /** The starts of database queries. Each is reported with its result, because some queries are not shown. */
   readonly #queries = new Map<string, AgentEvent>();
   #haveTodosChanged = false;
@@ -168,7 +170,9 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     const call = { toolUseId: data.toolCallId, parentToolUseId: data.parentToolCallId, intent };
     const read = toolName === 'Bash' && parseReadCommand(textOf(input.command));
     if (read) return this.createReadToolStart(read, call);
-    return this.createToolStart({ ...call, toolName, input });
+    // Shows the task instead of the sub-agent's id, which the user does not know.
+    const shown = toolName === 'read_agent' ? { description: this.#agentTasks.get(textOf(input.agent_id)) } : input;
+    return this.createToolStart({ ...call, toolName, input: shown });
   }
 
   #translate(data: DataOf<'tool.execution_start'>): ToolCall {
@@ -189,6 +193,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     }
     if (!taskId || toolName !== 'Task') return [];
     this.#background.set(taskId, toolUseId);
+    this.#agentTasks.set(taskId, input?.description);
     // The call's id is used as the task's id, because the model chooses the task's own id and may repeat it.
     return [{ type: 'task_backgrounded', taskId: toolUseId, ...common }];
   }

@@ -83,7 +83,7 @@ test('a command in the background is listed while it runs, and its output become
   );
 });
 
-test('the last text of a sub-agent in the background becomes the result of its call', async () => {
+test('the last text of a sub-agent in the background becomes the result of its call, and reading it names its task', async () => {
   const chat = await TestChat.start(stage, 'allow-all');
   provider.use({ when: 'Add up', reply: { text: 'Thirteen' } });
   const input = {
@@ -93,9 +93,18 @@ test('the last text of a sub-agent in the background becomes the result of its c
     prompt: 'Add up',
     mode: 'background',
   };
-  // There may be other calls, because the runtime may also read the sub-agent's output.
-  const calls = await chat.call({ name: 'task', input });
+  const read = (result = '') => ({ agent_id: /agent_id: ([\w-]+)/.exec(result)?.[1] });
+  provider.use({
+    when: 'Delegate it',
+    reply: ({ toolResults }) => [
+      { tool: { name: 'task', input } },
+      { tool: { name: 'read_agent', input: read(toolResults[0]) } },
+      { text: 'Done' },
+    ],
+  });
+  const calls = await chat.send('Delegate it');
   expect(calls.find(({ taskId }) => taskId)).toMatchObject({ toolStatus: 'completed', toolResult: 'Thirteen' });
+  expect(calls.find(({ toolName }) => toolName === 'read_agent')).toMatchObject({ toolInput: { description: 'Sum' } });
 });
 
 test('a message is answered that is sent while the runtime reports the end of a background command', async () => {
