@@ -100,6 +100,26 @@ test('a prepared runtime is replaced when anything has changed until the message
   expect(await findAnswering(session)).toBe(runtime);
 });
 
+test('a message does not wait until git has listed the changes of a very large repository', async () => {
+  const workingDirectory = mkdtempSync(join(homedir(), 'project-'));
+  const git = (line: string) => execFileSync('git', line.split(' '), { cwd: workingDirectory });
+  const commit = () => git('-c user.name=a -c user.email=a commit --quiet --allow-empty --message=one');
+  git('init --quiet');
+  commit();
+  const programs = mkdtempSync(join(homedir(), 'programs-'));
+  const slowGit = `#!/bin/sh\ncase "$*" in *status*v2*) exec sleep 600;; esac\nPATH=\${PATH#*:} exec git "$@"`;
+  writeFileSync(join(programs, 'git'), slowGit, { mode: 0o755 });
+  const envOverrides = { PATH: `${programs}:${process.env.PATH}` };
+  const session = createTestAgent({ workingDirectory }, { envOverrides });
+  const prepared = await prepare(session);
+  expect(await findAnswering(session)).toBe(prepared);
+
+  const outdated = await prepare(session);
+  commit();
+  expect(await prepare(session)).not.toBe(outdated);
+  session.agent.endPreparation();
+});
+
 test('a preparation that is given up ends the runtime and its tool servers', async () => {
   const session = createTestAgent();
   const file = join(session.folder, 'server.pid');

@@ -17,11 +17,23 @@ export interface RunSettings {
   hooks: RuntimeHooks;
 }
 
+/** Describes what a run was started with. */
+interface Basis {
+  settings: string;
+  /** The changed files of the project's repository. Undefined if git could not list them in time. */
+  changedFiles?: string;
+}
+
 interface PreparedRun {
   run: ClaudeRun;
-  /** Describes what the run was started with. */
-  basis: string;
+  basis: Basis;
 }
+
+/**
+ * In a very large repository, git takes seconds to list the changed files. A message does not wait longer than this for
+ * the list, because the runtime presents it to the model as possibly outdated anyway.
+ */
+const CHANGED_FILES_LIMIT_MS = 500;
 
 /**
  * Provides a run for each message. Because a start takes more than a second, a run can be prepared while the user types
@@ -62,30 +74,38 @@ export class RunProvider {
 /** Returns the prepared run if it is based on the same settings and files. Otherwise ends it. */
 async function keepFitting(
   prepared: Promise<PreparedRun> | undefined,
-  basis: Promise<string>,
+  basis: Promise<Basis>,
 ): Promise<PreparedRun | undefined> {
   const [earlier, current] = await Promise.allSettled([prepared, basis]);
   if (earlier.status === 'rejected' || !earlier.value) return undefined;
   const { run } = earlier.value;
-  if (run.isAlive && current.status === 'fulfilled' && current.value === earlier.value.basis) return earlier.value;
+  if (run.isAlive && current.status === 'fulfilled' && isSame(earlier.value.basis, current.value)) return earlier.value;
   run.kill();
   return undefined;
+}
+
+function isSame(earlier: Basis, current: Basis): boolean {
+  const areListed = earlier.changedFiles !== undefined && current.changedFiles !== undefined;
+  return earlier.settings === current.settings && (!areListed || earlier.changedFiles === current.changedFiles);
 }
 
 /**
  * Describes the settings, and what the runtime reads by itself when it starts: the date, the conversation and the state
  * of the project's repository.
  */
-async function describeBasis(settings: RunSettings): Promise<string> {
+async function describeBasis(settings: RunSettings): Promise<Basis> {
   const { access, options } = settings;
   const env = { ...access.env, CLAUDE_AGENT_SDK_VERSION: undefined }; // The SDK sets it in this process at the first start.
   const conversation = options.resume ? statSync(options.resume, { throwIfNoEntry: false }) : undefined;
-  const repository = await promisify(execFile)('git', ['--no-optional-locks', 'status', '--porcelain=v2', '--branch'], {
-    cwd: options.cwd,
-    env,
-    maxBuffer: Infinity,
-    windowsHide: true,
-  }).catch(() => undefined); // Most folders are not in a repository.
-  const files = [conversation?.mtimeMs, conversation?.size, repository?.stdout];
-  return JSON.stringify([{ ...settings, access: { ...access, env } }, new Date().toDateString(), files]);
+  const git = async (args: string[], timeout?: number) => {
+    const process = { cwd: options.cwd, env, maxBuffer: Infinity, timeout, windowsHide: true };
+    const output = await promisify(execFile)('git', ['--no-optional-locks', ...args], process).catch(() => undefined);
+    return output?.stdout; // Undefined in most folders, because they are not in a repository.
+  };
+  const [head, changedFiles] = await Promise.all([
+    git(['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD']),
+    git(['status', '--porcelain=v2', '--branch'], CHANGED_FILES_LIMIT_MS),
+  ]);
+  const state = [new Date().toDateString(), conversation?.mtimeMs, conversation?.size, head];
+  return { settings: JSON.stringify([{ ...settings, access: { ...access, env } }, state]), changedFiles };
 }
