@@ -36,6 +36,7 @@ let session: ManagedSession;
 let rootPath: string;
 let sent: unknown[][];
 let reactions: ConfigReactions;
+let typedIn: ManagedSession | undefined;
 
 beforeAll(prepareConfig);
 
@@ -44,9 +45,13 @@ beforeEach(async () => {
   session = await workspace.addSession('calm-river', { labels: ['bug', 'ui'], sessionStatus: 'todo' });
   ({ rootPath } = session.workspace);
   sent = [];
-  reactions = new ConfigReactions(workspace.registry, (workspaceId, channel, ...args) => {
-    sent.push([workspaceId, channel, ...args]);
-  });
+  typedIn = undefined;
+  reactions = new ConfigReactions(
+    workspace.registry,
+    (workspaceId, channel, ...args) => void sent.push([workspaceId, channel, ...args]),
+    undefined,
+    (session) => session === typedIn,
+  );
   reactions.setupConfigWatcher(rootPath, 'w');
 });
 
@@ -234,14 +239,17 @@ test('a session whose folder is away for a moment returns complete, even if an o
   loadSessionsFromDisk(registry);
   await getSession(registry, 'one');
 
-  // A folder that returns soon does not interrupt a user who is typing in its session.
+  // A window does not leave the session if the folder returns soon, or if the user is typing.
   const eventsBefore = workspace.events.length;
-  renameSync(folder, `${rootPath}-away`);
-  await sleep(1500);
-  renameSync(`${rootPath}-away`, folder);
-  await sleep(2500);
-  expect(ids()).toEqual(['one']);
+  for (const awayMs of [1500, 4500]) {
+    renameSync(folder, `${rootPath}-away`);
+    await sleep(awayMs);
+    renameSync(`${rootPath}-away`, folder);
+    await sleep(2500);
+    typedIn = registry.require('one');
+  }
   expect(workspace.events.slice(eventsBefore)).toEqual([]);
+  typedIn = undefined;
 
   for (const from of [`${rootPath}-away`, `${rootPath}-old`]) {
     renameSync(folder, `${rootPath}-away`);

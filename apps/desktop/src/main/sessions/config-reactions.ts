@@ -43,13 +43,20 @@ export class ConfigReactions {
   readonly #registry: SessionRegistry;
   readonly #send: SendToWindows;
   readonly #automationOf: AutomationOf;
+  readonly #isTypedIn: (session: ManagedSession) => boolean;
   readonly #watchers = new Map<string, ConfigWatcher>();
   readonly #beingSaved = new Set<ManagedSession>();
 
-  constructor(registry: SessionRegistry, sendToWindows: SendToWindows, automationOf: AutomationOf = () => undefined) {
+  constructor(
+    registry: SessionRegistry,
+    sendToWindows: SendToWindows,
+    automationOf: AutomationOf = () => undefined,
+    isTypedIn: (session: ManagedSession) => boolean = () => false,
+  ) {
     this.#registry = registry;
     this.#send = sendToWindows;
     this.#automationOf = automationOf;
+    this.#isTypedIn = isTypedIn;
   }
 
   /** Watches a workspace until `dispose`. Further calls for the same workspace do nothing. */
@@ -130,7 +137,7 @@ export class ConfigReactions {
         // the same ids.
         if (session?.workspace.rootPath !== rootPath) return;
         const isAhead = isAheadOfFile(session);
-        if (!header && !isAhead) return void handleDeletedFile(this.#registry, session);
+        if (!header && !isAhead) return void this.#handleDeletedFile(session);
         takeOverChanges(session);
         // The watcher may report a change only once, and before the session is saved. So the hooks run after the save.
         if (isAhead) return this.#whenSaved(session, () => automation()?.noticeChanges(session));
@@ -139,6 +146,19 @@ export class ConfigReactions {
         automation()?.noticeChanges(session);
       },
     };
+  }
+
+  /** Removes the session if its whole folder was deleted. Writes the file again if only the file was deleted. */
+  async #handleDeletedFile(session: ManagedSession): Promise<void> {
+    const { id, workspace } = session;
+    const isFolderThere = () => isFolder(getSessionPath(workspace.rootPath, id));
+    // The session stays open during this time, because the folder may return. It also stays while the user types in it,
+    // because the window would otherwise show another session, and the next keys would be lost.
+    do await sleep(REPLACEMENT_MS, undefined, { ref: false });
+    while (this.#isTypedIn(session) && !isFolderThere());
+    if (this.#registry.get(id) !== session) return;
+    if (isFolderThere()) takeOverChanges(session);
+    else if (!isAheadOfFile(session)) await forgetDeletedSession(this.#registry, session);
   }
 
   /** Calls the function once when the session has no unsaved changes any more. */
@@ -153,15 +173,6 @@ export class ConfigReactions {
     };
     const timer = setInterval(check, SAVE_CHECK_MS).unref();
   }
-}
-
-/** Removes the session if its whole folder was deleted. Writes the file again if only the file was deleted. */
-async function handleDeletedFile(registry: SessionRegistry, session: ManagedSession): Promise<void> {
-  // The session stays open during this time, because the folder may return while the user is typing in the session.
-  await sleep(REPLACEMENT_MS, undefined, { ref: false });
-  if (registry.get(session.id) !== session) return;
-  if (isFolder(getSessionPath(session.workspace.rootPath, session.id))) takeOverChanges(session);
-  else if (!isAheadOfFile(session)) await forgetDeletedSession(registry, session);
 }
 
 /**

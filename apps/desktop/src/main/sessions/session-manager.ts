@@ -74,7 +74,9 @@ export class SessionManager {
     );
     this.#turns = new SessionTurns(agents, power);
     this.#preparation = new Preparation(agents);
-    this.#reactions = new ConfigReactions(this.#registry, sendToWindows, automationOf);
+    this.#reactions = new ConfigReactions(this.#registry, sendToWindows, automationOf, (session) =>
+      this.#preparation.isTypedIn(session),
+    );
     this.#context = {
       registry: this.#registry,
       sendMessage: ({ id }, text, options) => this.sendMessage(id, text, undefined, undefined, options),

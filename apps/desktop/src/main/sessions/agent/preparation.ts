@@ -31,6 +31,11 @@ export class Preparation {
     void this.#prepare(session);
   }
 
+  /** Whether the user is typing in the session, or has paused for less than two minutes. */
+  isTypedIn(session: ManagedSession): boolean {
+    return this.#session === session;
+  }
+
   /** Called at the end of a turn, because the user may have begun to type the next message during the turn. */
   noteTurnEnd(session: ManagedSession): void {
     if (this.#session !== session) endPreparation(session); // The turn was stopped before it needed the runtime.
