@@ -7,6 +7,7 @@ import { describe, expect, onTestFinished, test } from 'vitest';
 import { loadSession } from '@zorva-agent/shared/sessions';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { claude, codex, copilot } from '../src/main/sessions/backends/test-backends.ts';
+import { UNTRIED_EXIT } from '../src/main/updates/launch-note.ts';
 import { configDir, emptyHome, RunningApplication } from './running-application.ts';
 import { startSample, type SampleOptions } from './sample-home.ts';
 
@@ -231,6 +232,20 @@ test.each([
   };
   const result = spawnSync(process.execPath, ['apps/desktop/dist/main.js'], { env, encoding: 'utf8' });
   expect(result).toMatchObject({ status: 1, stderr: expect.stringMatching(new RegExp(`^${sentence}.*\n$`)) });
+});
+
+test('a full disk is explained, and does not count as a fault of a new version', ({ skip }) => {
+  const home = emptyHome();
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const disk = join(home, 'disk');
+  mkdirSync(disk);
+  if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', disk]).status !== 0) skip();
+  onTestFinished(() => void spawnSync('umount', ['--lazy', disk]));
+  expect(() => writeFileSync(join(disk, 'filling'), Buffer.alloc(2 ** 17))).toThrow('ENOSPC');
+  const launch = { installedFolder: home, updatesFolder: home, isOnTrial: true };
+  const env = { ...process.env, HOME: home, TOLVAN_CONFIG_DIR: disk, TOLVAN_LAUNCH: JSON.stringify(launch) };
+  const result = spawnSync(process.execPath, ['apps/desktop/dist/main.js'], { env, encoding: 'utf8' });
+  expect(result).toMatchObject({ status: 1 + UNTRIED_EXIT, stderr: expect.stringContaining('空き容量が足りません') });
 });
 
 test('a new version that fails its trial start leaves the files as the former version needs them', () => {

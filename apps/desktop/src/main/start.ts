@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { explainFailure } from '@zorva-agent/core/utils';
+import { explainFailure, hasCode } from '@zorva-agent/core/utils';
 import { removeClientSettings } from '@zorva-agent/shared/auth/client-settings';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
 import {
@@ -30,9 +30,7 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
     else earlyStarts.push(other.argv);
   }).catch((error: unknown) => {
     // For example, the configuration folder cannot be written.
-    const message = `起動できません。${explainFailure(error)}`;
-    process.stderr.write(`${message}\n`);
-    return endWithAlert(message);
+    return endWithAlert(describeFailure(error));
   });
   if (!instance) exitUntried(0); // the running instance has received the command line of this start
 
@@ -54,21 +52,29 @@ export async function start(shellEnvNotes: ShellEnvNote[]): Promise<void> {
     lifecycle = running;
     for (const early of earlyStarts) running.onSecondStart(early);
   } catch (error) {
-    // Writes the message to the terminal too, because the log may be turned off.
-    const isExpected = error instanceof BrowserMissingError;
-    const message = isExpected ? error.message : `Failed to initialize app: ${String(error)}`;
-    process.stderr.write(`${message}\n`);
-    if (!isExpected) mainLog.error('Failed to initialize app:', error);
+    const isOwnFault = !(error instanceof BrowserMissingError) && !hasCode(error, 'ENOSPC', 'EDQUOT', 'EROFS');
+    if (isOwnFault) mainLog.error('Failed to initialize app:', error);
     instance.release();
     await shell.dispose();
-    if (application.isOnTrial && !isExpected) process.exit(1); // tells the launcher to start the former version
+    if (application.isOnTrial && isOwnFault) {
+      process.stderr.write(`${describeFailure(error)}\n`);
+      process.exit(1); // tells the launcher to start the former version
+    }
     void endWatch?.(); // stops the time limit, because the alert below stays open until somebody has read it
-    await endWithAlert(message);
+    await endWithAlert(describeFailure(error));
   }
 }
 
-/** Shows the message on the desktop, because a release usually has no terminal, and ends the process. */
+function describeFailure(error: unknown): string {
+  return error instanceof BrowserMissingError ? error.message : `起動できません。${explainFailure(error)}`;
+}
+
+/**
+ * Writes the message to the terminal, because the log may be turned off, and ends the process. A release usually has no
+ * terminal, so it also shows the message on the desktop.
+ */
 async function endWithAlert(message: string): Promise<never> {
+  process.stderr.write(`${message}\n`);
   if (application.isPackaged) await alertThroughDesktop(application.name, message);
   exitUntried(1);
 }
