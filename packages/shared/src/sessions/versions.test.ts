@@ -14,6 +14,8 @@ test.each([
   ['messages of both follow the same one: the earlier run comes first', 'a1 b6 c7', 'a1 x3 y9', 'axybc'],
   ['messages of both follow the same one: the later run comes last', 'a1 b2 c9', 'a1 x3 y4', 'abcxy'],
   ['the order differs', 'abc', 'bxac', 'abxc'],
+  ['an answer has moved behind the next question', 'q1 r3 a2', 'q1 a2 r3 b4 s5 t6', 'qrabst'],
+  ['an old message has moved to the end', 'abcdex', 'axbcydez', 'abcydexz'],
 ])('%s', (_, messages, others, joined) => {
   const result = joinMessages(conversation(messages), conversation(others));
   expect(result.map(({ id }) => id).join('')).toBe(joined);

@@ -20,30 +20,50 @@ export function joinMessages<Message extends Entry>(
   others: readonly Message[],
 ): Message[] {
   const ids = new Set(messages.map(({ id }) => id));
-  const otherIds = new Set(others.map(({ id }) => id));
-  /** The messages that only `others` contains. The key is the id of the common message before them. */
-  const runs = new Map<string, Message[]>([['', []]]);
-  let run = runs.get('') ?? [];
-  for (const message of others) {
-    if (ids.has(message.id)) runs.set(message.id, (run = []));
-    else run.push(message);
+  const indexes = new Map(others.map(({ id }, index) => [id, index]));
+  // A common message can have another place in `others`, for example an answer during which the user has sent the next
+  // question. No run is placed after such a message, because it would move the run too.
+  const anchors = new Set(findLongestRise(messages.flatMap(({ id }) => indexes.get(id) ?? [])));
+  /** The messages that only `others` contains. The key is the index of the anchor before them. */
+  const runs = new Map<number, Message[]>();
+  let run: Message[] = [];
+  runs.set(-1, run);
+  for (const [index, message] of others.entries()) {
+    if (anchors.has(index)) runs.set(index, (run = []));
+    else if (!ids.has(message.id)) run.push(message);
   }
   const joined: Message[] = [];
   const placeRun = () => {
     for (const message of run) joined.push(message);
     run = [];
   };
-  run = runs.get('') ?? [];
-  let isAfterCommon = true;
+  run = runs.get(-1) ?? [];
+  let isAfterAnchor = true;
   for (const message of messages) {
-    const isCommon = otherIds.has(message.id);
-    if (isCommon || (isAfterCommon && timeOf(run[0]) < timeOf(message))) placeRun();
+    const index = indexes.get(message.id) ?? -1;
+    const isAnchor = anchors.has(index);
+    if (isAnchor || (isAfterAnchor && timeOf(run[0]) < timeOf(message))) placeRun();
     joined.push(message);
-    if (isCommon) run = runs.get(message.id) ?? [];
-    isAfterCommon = isCommon;
+    if (isAnchor) run = runs.get(index) ?? [];
+    isAfterAnchor = isAnchor;
   }
   placeRun();
   return joined;
+}
+
+/** Leaves out as few numbers as possible, so that each of the others is larger than the one before it. */
+function findLongestRise(numbers: readonly number[]): number[] {
+  /** The smallest last number of all rises that have the same length. The index is the length, minus one. */
+  const ends: number[] = [];
+  const before = new Map<number, number | undefined>();
+  for (const number of numbers) {
+    const length = ends.findLastIndex((end) => end < number) + 1;
+    before.set(number, ends[length - 1]);
+    ends[length] = number;
+  }
+  const rise: number[] = [];
+  for (let number = ends.at(-1); number !== undefined; number = before.get(number)) rise.push(number);
+  return rise.toReversed();
 }
 
 /**
