@@ -31,15 +31,15 @@ export class Preparation {
     void this.#prepare(session);
   }
 
-  /** Whether the user is typing in the session, or has paused for less than two minutes. */
+  /** Whether the user is typing a message in the session. Still true during a pause of less than two minutes. */
   isTypedIn(session: ManagedSession): boolean {
-    return this.#session === session;
+    return this.#session === session && this.#typedAt > session.lastMessageAt;
   }
 
   /** Called at the end of a turn, because the user may have begun to type the next message during the turn. */
   noteTurnEnd(session: ManagedSession): void {
     if (this.#session !== session) endPreparation(session); // The turn was stopped before it needed the runtime.
-    else if (this.#typedAt > session.lastMessageAt) void this.#prepare(session);
+    else if (this.isTypedIn(session)) void this.#prepare(session);
   }
 
   /** Ends the runtime that waits for a message, unless the message has already been sent. */
