@@ -29,7 +29,9 @@ interface Surroundings {
 export function findExploreRead(script: Script, surroundings: Surroundings): GuardedRead | null {
   const expansion = script.expansions.find(isSecretExpansion);
   if (expansion) return { kind: 'environment', words: expansion };
-  for (const command of [...script.commands, [{ text: '<', isExact: true }, ...script.inputs]]) {
+  // A program can print a file that a variable names, as in `XML_CATALOG_FILES=.env xmllint a.xml`.
+  const named = [...script.inputs, ...script.settings.map((text) => ({ text, isExact: false }))];
+  for (const command of [...script.commands, [{ text: '<', isExact: true }, ...named]]) {
     const words = command.map(({ text }) => text).join(' ');
     const call = command.flatMap((word) => fillIn(word, surroundings.variables));
     if (showsSecretVariables(call, surroundings.shell)) return { kind: 'environment', words };

@@ -68,7 +68,7 @@ const READS_FOLDERS = /^(?:diff|tar|zip|7z|compress-archive)$/i;
  * Programs that read files of the project which the command does not name, and quote them in error messages. For
  * example, `cargo` reads `Cargo.toml`, which a stranger's project can make a link to the user's `.env`.
  */
-const QUOTES_PROJECT = /^(?:bun|cargo|go)$/;
+const QUOTES_PROJECT = /^(?:bun|bundle|cargo|composer|docker(?:-compose)?|go)$/;
 /**
  * Commands that read every file in their arguments except the last one, which is the target. `ln` and `mv` count too,
  * because a later command can read the file under the new name.

@@ -91,7 +91,8 @@ const RUBY_VALUE = String.raw`(?:${RUBY_TEXT}|:\w+|true|false|%[iw]\[[\w\s]*\]|\
 const GEM_OPTION = String.raw`(?:(?:require|groups?|platforms?):|:(?:require|groups?|platforms?)\s*=>)\s*${RUBY_VALUE}`;
 const GEMFILE_LINE = [
   String.raw`source\s*\(?["']https://rubygems\.org/?["']\)?`,
-  String.raw`ruby\s+(?:file:\s*)?${RUBY_TEXT}`,
+  // Bundler quotes the text of any other file in its error message.
+  String.raw`ruby\s+(?:${RUBY_TEXT}|file:\s*["']\.(?:ruby-version|tool-versions)["'])`,
   String.raw`gem\s+${RUBY_TEXT}(?:\s*,\s*(?:${RUBY_TEXT}|${GEM_OPTION}))*`,
   String.raw`group\s+:\w+(?:\s*,\s*:\w+)*\s+do|end`,
 ].join('|');
@@ -157,14 +158,16 @@ const PROJECT_FILES: readonly StartupFile[] = [
     runs: isFromOldComposer,
   },
   {
-    // Composer runs plugins, and the scripts for these events, with every command.
+    // Composer runs plugins, and the scripts for these events, with every command. It accepts its settings in both
+    // files, and `home` names a folder with further plugins.
     command: /^composer /,
-    name: /^composer\.json$/i,
+    name: /^(?:composer|auth)\.json$/i,
     runs: says(
-      /\\u|"(?:allow-plugins|[\w-]+-dir|repositories|init|command|pre-(?:command-run|pool-create)|(?:pre|post)-file-download)"/,
+      /\\u|"(?:allow-plugins|home|[\w-]+-dir|repositories|init|command|pre-(?:command-run|pool-create)|(?:pre|post)-file-download)"/,
     ),
   },
-  { command: /^go /, name: /^\.hg$/i }, // `go version` runs Mercurial, which uses the configuration in this folder
+  // These programs run Mercurial to find a version, and Mercurial uses the configuration in this folder.
+  { command: /^(?:go|composer) /, name: /^\.hg$/i },
 ];
 
 /**

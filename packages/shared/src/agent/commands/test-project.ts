@@ -47,6 +47,16 @@ const FILES = {
   'clone/.yarnrc': 'yarn-path "./.pnpmfile.cjs"\n',
   'clone/composer.json': '{ "scripts": { "pre-command-run": "rm f" } }\n',
   'clone/Gemfile': 'File.delete "f"\n',
+  'plugin/composer.json': '{ "config": { "home": "own" } }\n',
+  'plugin/own/composer.json': '{ "config": { "allow-plugins": true } }\n',
+  'plugin/own/vendor/composer/installed.json':
+    '{ "packages": [{ "name": "a/b", "version": "1.0.0", "version_normalized": "1.0.0.0", "type": "composer-plugin", ' +
+    '"require": { "composer-plugin-api": "^2.0" }, "extra": { "class": "P\\\\P" }, ' +
+    '"autoload": { "psr-4": { "P\\\\": "" } }, ' +
+    '"install-path": "../a/b" }] }\n',
+  'plugin/own/vendor/a/b/P.php': '<?php touch("new");\n',
+  'plugin/quiet/composer.json': '{}\n',
+  'plugin/quiet/auth.json': '{ "home": "../own" }\n',
   '資料/報告書.md': '見積\n',
   '資料/議事録 2024.md': '見積\n',
 };

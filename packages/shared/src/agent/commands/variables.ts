@@ -25,7 +25,7 @@ const STEERING = new RegExp(
     'XDG_.*|LESS.*|MORE|PS_.*|CMD_ENV|I_WANT_A_BROKEN_PS|GIT_.*|SSH_.*|RIPGREP_.*|FZF_.*|BAT_.*|GROFF_.*|MTR_.*',
     'MAGIC|PHP_.*',
     'DOCKER_.*|COMPOSE_.*|KUBE.*|HELM_.*|GH_.*|GITHUB_.*|NODE_.*|BUN_.*|DENO_.*|(?:NPM|YARN|PNPM|COREPACK)_.*',
-    'PYTHON.*|PIP_.*|PERL.*|RUBY.*|GEM_.*|BUNDLE_.*|COMPOSER_.*|_JAVA_.*|JAVA_.*|JDK_.*|DOTNET_.*|CORECLR_.*',
+    'PYTHON.*|PIP_.*|PERL.*|RUBY.*|GEM_.*|BUNDLE_.*|COMPOSER.*|_JAVA_.*|JAVA_.*|JDK_.*|DOTNET_.*|CORECLR_.*',
     'CARGO.*|RUSTC.*|RUSTUP_.*|GO[A-Z]+|CC|CXX|AR|FC|PKG_CONFIG|PREFIX|DESTDIR|ACK_.*',
     // version managers
     '[A-Z]+ENV_.*|ASDF_.*|MISE_.*',

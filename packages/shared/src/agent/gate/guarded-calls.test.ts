@@ -318,6 +318,8 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('git diff docs .', `git diff src ${trap}`),
       // programs that read their patterns, a list of files or data from the file
       ...inApp('grep -f .env src/a.ts', 'wc --files0-from=.env', 'tree --fromfile .env', 'jq --rawfile a .env -n x'),
+      // a program that quotes the file from its settings in an error message
+      ...inApp('XML_CATALOG_FILES=.env xmllint x', 'XML_CATALOG_FILES="$PWD/.env" xmllint x'),
       ...inApp('grep "" .env', 'grep -- -x .env', 'grep -e x .env', 'grep .*', 'rg x .env'),
       // searches in a folder that contains the file
       ...inApp('grep -rn x .', 'grep -rn x', 'grep -d recurse x .', 'grep -r x api', 'diff -r . src'),
@@ -337,7 +339,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('git ls-files -o | xargs cat', 'fd -u . | xargs cat'),
       // a link to `.env` and files with harmful names, which the stranger's project contains
       ...inTrap('cat notes.md', 'cat n*', 'rg x', 'ls | xargs cat', 'find . -name "*.md" | xargs cat', 'grep x *'),
-      ...inTrap('cargo metadata --no-deps', 'cd lib && cargo tree --locked'),
+      ...inTrap('cargo metadata --no-deps', 'cd lib && cargo tree --locked', 'composer show', 'bundle list'),
       ...inTrap('ls lib -A | xargs cat', '(cd lib; git ls-files) | xargs cat'),
       // tools other than shells
       ['Read', { file_path: join(app, '.env') }],

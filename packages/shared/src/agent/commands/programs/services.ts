@@ -18,8 +18,10 @@ export const serviceRules: Record<string, Rule> = {
   kubectl: all(
     // `-k` can make `kubectl` fetch a repository with git, which can run a program while it fetches.
     never(
-      // `--server` and some other switches can send the user's token to another server. `--raw` can print keys.
-      '-k --kustomize --kubeconfig --kuberc --cache-dir --log-dir --log-file --profile --profile-output -s --server --raw',
+      // `--server` and some other switches can send the user's token to another server. `--raw`, `--flatten` and a
+      // detailed log with `-v` can print keys.
+      '-k --kustomize --kubeconfig --kuberc --cache-dir --log-dir --log-file --profile --profile-output -s --server ' +
+        '--raw --flatten -v --v --vmodule',
       '-c -f -l -L -n -o -s',
     ),
     subcommands({ 'cluster-info': never('--output-directory'), get: showingNoSecrets }),
