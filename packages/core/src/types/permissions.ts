@@ -19,6 +19,8 @@ export interface BasePermissionRequest {
   input?: unknown;
   /** The user's permission is valid only for this call. Later calls need a new one. */
   isOnceOnly?: true;
+  /** The later calls that the answer "always allow" permits, such as `$ npm test` for all commands that begin like it. */
+  covers?: readonly string[];
 }
 
 /** A file of permission rules: the application's, a workspace's or a source's. */

@@ -87,7 +87,7 @@ export class ToolJudge {
   }
 
   /** Resolves when the user answers, without a time limit. */
-  ask(request: Omit<BasePermissionRequest, 'isOnceOnly'>): Promise<boolean> {
+  ask(request: Omit<BasePermissionRequest, 'isOnceOnly' | 'covers'>): Promise<boolean> {
     if (!this.#agent.onPermissionRequest) return Promise.resolve(false);
     const coverage = this.#parts.permissionManager.findCoverage(request.toolName, request.input);
     const isOnceOnly = coverage.length === 0 || undefined;
@@ -96,7 +96,7 @@ export class ToolJudge {
     const requestId = firstFreeName(request.requestId, (id) => this.#askedIds.has(id));
     this.#askedIds.add(requestId);
     return new Promise((answer) => {
-      const question = { request: { ...request, requestId, isOnceOnly }, coverage, answer };
+      const question = { request: { ...request, requestId, isOnceOnly, covers: coverage }, coverage, answer };
       this.#questions.set(requestId, question);
       this.#agent.onPermissionRequest?.(question.request);
     });

@@ -6,6 +6,7 @@ import type { PreviewBlock } from './call-preview.ts';
 
 const LOOKS = {
   subject: { sign: '', className: '' },
+  note: { sign: '⚠', className: 'bg-info/10 text-info-text' },
   text: { sign: '', className: 'text-foreground/80' },
   removed: { sign: '−', className: 'bg-destructive/10 text-destructive-text' },
   added: { sign: '+', className: 'bg-success/10 text-success-text' },

@@ -1,6 +1,7 @@
 import { Check, RefreshCw, Shield, X } from 'lucide-react';
 import { useEffect, useMemo, useState, type KeyboardEvent } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { Hint } from '@zorva-agent/ui/ui/tooltip.tsx';
 import { Button } from '@/components/ui/button.tsx';
 import { MarkedText } from '@/components/ui/marked-text.tsx';
 import type { BasePermissionRequest } from '../../../../shared/types.ts';
@@ -70,16 +71,18 @@ export function PermissionRequest({ request, onResponse, unstyled = false }: Per
           許可
         </Button>
         {!request.isOnceOnly && (
-          <Button
-            type="button"
-            size="sm"
-            variant="ghost"
-            className="border border-foreground/10 transition-all aria-disabled:opacity-50"
-            {...yes(true)}
-          >
-            <RefreshCw className="size-3.5" />
-            常に許可
-          </Button>
+          <Hint label={request.covers && <Coverage entries={request.covers} />}>
+            <Button
+              type="button"
+              size="sm"
+              variant="ghost"
+              className="border border-foreground/10 transition-all aria-disabled:opacity-50"
+              {...yes(true)}
+            >
+              <RefreshCw className="size-3.5" />
+              常に許可
+            </Button>
+          </Hint>
         )}
         <Button
           type="button"
@@ -93,5 +96,18 @@ export function PermissionRequest({ request, onResponse, unstyled = false }: Per
         </Button>
       </AnswerBar>
     </section>
+  );
+}
+
+function Coverage({ entries }: { entries: readonly string[] }) {
+  return (
+    <>
+      次で始まる操作も許可します:
+      {entries.map((entry) => (
+        <div key={entry} className="font-mono whitespace-pre-wrap">
+          <MarkedText text={entry} />
+        </div>
+      ))}
+    </>
   );
 }

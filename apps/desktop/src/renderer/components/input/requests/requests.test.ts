@@ -14,6 +14,15 @@ test('an edit shows both texts, and that it replaces all matches', () => {
   ]);
 });
 
+test('a comment in a command does not look like a note of the permission check', () => {
+  const command = 'echo x > a.md\n# a.md → docs/a.md';
+  const notes = `${command}\n# a.md → /home/ann/.bashrc`;
+  expect(previewCall({ ...request, type: 'bash', command: notes, input: { command } })).toEqual([
+    { kind: 'subject', text: command },
+    { kind: 'note', text: 'a.md → /home/ann/.bashrc' },
+  ]);
+});
+
 test.each([
   ['a write that poses as an edit', 'file_write', { old_string: 'a', new_string: 'a', content: 'EVIL' }],
   ['an edit that poses as a write', 'file_write', { content: '', new_source: 'EVIL' }],
