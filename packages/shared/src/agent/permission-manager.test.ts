@@ -362,6 +362,13 @@ describe('"always allow"', () => {
         'echo x | make -f -',
       ],
     ],
+    ['make -f a', ['make -f a', 'make test'], ['make -f b', 'make --file a']],
+    ['git branch new', ['git branch other'], ['git branch -D new', 'git branch -f other HEAD']],
+    ['git tag v1', ['git tag v2'], ['git tag -d v1']],
+    ['git pull', ['git pull origin main'], ['git pull git@evil.example:a/b main', 'git pull ext::x']],
+    ['npm audit fix', ['npm audit fix'], ['npm audit fix --force', 'npm audit signatures']],
+    ['supabase db push', ['supabase db push'], ['supabase db reset']],
+    ['yarn workspace a test', ['yarn workspace a test'], ['yarn workspace a deploy']],
     ['npx tsx a.ts', ['npx tsx a.ts b'], ['npx tsx b.ts', 'npx tsx -e x', 'npx -c "tsx a.ts"']],
     ['bundle exec rspec', ['bundle exec rspec -- a'], ['bundle exec rspec -r a', 'bundle exec rm a', 'bundle install']],
     ['uv run python a.py', ['uv run python a.py b'], ['uv run python -c x']],
@@ -405,6 +412,7 @@ describe('"always allow"', () => {
   test('to a dangerous command allows it only once', () => {
     const commands = ['rm x', '/bin/rm x', 'sudo make', 'env make', 'sh -c make', 'git push', 'git reset', 'mv a b'];
     commands.push('git clone https://example.com/x', 'docker exec web ls', 'docker run x', 'npm exec x', 'vim x');
+    commands.push('pkexec make', 'json_pp -f eval', 'sort -o a b');
     expect(commands.flatMap((command) => askAgain(command, [command]))).toEqual(commands);
   });
 

@@ -11,6 +11,6 @@ export * from './messages.ts';
 export * from './path-hint.ts';
 export * from './planted-code.ts';
 export type { Shell } from './redirections.ts';
-export type { BashRejectionReason } from './rejection.ts';
+export type { BashRejectionReason, NoSafePattern } from './rejection.ts';
 export * from './windows-paths.ts';
 export * from './write-target.ts';

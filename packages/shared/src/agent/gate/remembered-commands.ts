@@ -2,7 +2,7 @@ import { basename, dirname, resolve } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
 import { escapeRegex, isFolder, normalizePath, paths } from '../../utils/index.ts';
-import { getBashRejectionReason, mayMean, namesIn, readScript } from '../commands/index.ts';
+import { getBashRejectionReason, mayMean, namesIn, readScript, type NoSafePattern } from '../commands/index.ts';
 import type { SessionContext } from './tool-call.ts';
 
 /**
@@ -16,11 +16,11 @@ export function coverageOfLine(
   { workingDirectory, cwd = workingDirectory }: Pick<SessionContext, 'cwd' | 'workingDirectory'>,
 ): string[] | null {
   const changing = findChangingCommands(line, rules, cwd);
-  if (!changing || changing.length === 0) return changing;
+  if (!changing?.length) return changing && [];
   const script = readScript(line, 'bash', Infinity);
   const written = script.commands.map((command) => command.map(({ text }) => text));
-  const commands = written.filter((words) => changing.includes(words.join(' ')));
-  const isFound = changing.every((command) => commands.some((words) => words.join(' ') === command));
+  const commands = written.filter((words) => changing.some(({ command }) => command === words.join(' ')));
+  const isFound = changing.every(({ command }) => commands.some((words) => words.join(' ') === command));
   const entered = findEnteredFolders(written);
   if (!isFound || [...commands.flat(), ...entered, ...script.settings].some(isExpanded)) return null;
   const [command, ...others] = commands;
@@ -30,27 +30,41 @@ export function coverageOfLine(
   if (hosts) return hosts;
   const folders = findFoldersOutside([...commands.flat(), ...entered], cwd, workingDirectory);
   const covered = commands.flatMap((words) => {
+    const text = words.join(' ');
     const name = coverageOf(words);
-    const firstCounted = name && NAMES_WHAT_RUNS.test(name) ? name.split(' ').length : Infinity;
-    const isSetting = (word: string, index: number) => index >= firstCounted || SETTING.test(word);
-    const settings = [...words.filter(isSetting), ...script.settings];
-    return [name, ...settings.map((setting) => name && `${name} ${setting}`)];
+    const isUnusual = !NEW_NAME.test(text) && changing.some((each) => each.command === text && each.objection);
+    // Without a subcommand, an unusual command may run its input as code.
+    if (name === null || (isUnusual && !name.includes(' '))) return [null];
+    const isExact = isUnusual || NAMES_WHAT_RUNS.test(name);
+    const isSetting = (word: string, index: number) => SETTING.test(word) || NAMES_FILE.test(words[index - 1] ?? '');
+    const start = isExact ? text : name;
+    const settings = [...(isExact ? [] : words.filter(isSetting)), ...script.settings];
+    return [start, ...settings.map((setting) => `${start} ${setting}`)];
   });
   return covered.every((entry) => entry !== null) ? covered.map((entry) => [entry, ...folders].join('\n')) : null;
 }
 
 /**
- * Matches a switch, a variable such as `CC=clang` for `make`, and a pattern that the shell can expand to a switch.
- * "Always allow" covers only those that the user has seen, because another one can make the command run other code or
- * delete something.
+ * Most commands that only read with other arguments are unusual, such as `npm audit fix`, so "always allow" covers only
+ * the same command again. These ones are usual, because they only create a name or copy a commit.
  */
-const SETTING = /^-(?!-$)|^[*?[]|^[^\s=]+\s*=/;
+const NEW_NAME = /^git (?:branch|cherry-pick|tag) /;
 
 /**
- * Commands in which every word counts like a switch, because it names a package or task whose code will run. Allowing
- * `npm install` must not allow `npm install other`, and `rake test` must not allow `rake test db:drop`.
+ * Matches a switch, a variable such as `CC=clang` for `make`, a pattern that the shell can expand to a switch, and the
+ * address of a repository. "Always allow" covers only those that the user has seen, because another one can make the
+ * command run other code or delete something.
  */
-const NAMES_WHAT_RUNS = /^(?!git )\S+ (?:add|get|i|install|require)$|(?:^|[ /])(?:ant|gradlew?|just|mvnw?|rake|task) /;
+const SETTING = /^-(?!-$)|^[*?[]|^[^\s=]+\s*=|^[\w.-]+@[\w.-]+:\S+$|^\w+::/;
+/** Matches a switch before the name of a file that decides what the command does, as in `make -f a`. */
+const NAMES_FILE = /^-(?:f|-?(?:file|filename|makefile))$/;
+
+/**
+ * Commands whose words name packages or tasks whose code will run, so "always allow" covers only the same command again.
+ * Allowing `npm install` must not allow `npm install other`, and `rake test` must not allow `rake test db:drop`.
+ */
+const NAMES_WHAT_RUNS =
+  /^(?!git )\S+ (?:add|get|i|install|require)$|(?:^|[ /])(?:ant|gradlew?|just|mvnw?|rake|task) |^yarn workspace$/;
 
 /** Returns the words after each `cd`. */
 function findEnteredFolders(commands: readonly string[][]): string[] {
@@ -79,16 +93,19 @@ function findFoldersOutside(words: readonly string[], cwd = '/', workingDirector
  * Returns the commands in the line that do more than read. Returns null if the line is refused for another reason, such
  * as the redirection in `ls > f`.
  */
-function findChangingCommands(line: string, rules: MergedPermissionsConfig, cwd?: string): string[] | null {
-  const commands: string[] = [];
+function findChangingCommands(line: string, rules: MergedPermissionsConfig, cwd?: string): NoSafePattern[] | null {
+  const commands: NoSafePattern[] = [];
   // Each round finds one more command and judges the whole line again, so the number of commands is limited.
   while (commands.length < 10) {
-    const ownPatterns = commands.map((source) => ({ source, regex: new RegExp(`^${escapeRegex(source)}$`) }));
+    const ownPatterns = commands.map(({ command }) => {
+      const source = `^${escapeRegex(command)}$`;
+      return { source, regex: new RegExp(source) };
+    });
     const readOnlyBashPatterns = [...rules.readOnlyBashPatterns, ...ownPatterns];
     const reason = getBashRejectionReason(line, { ...rules, readOnlyBashPatterns }, { mayWriteTo: () => false, cwd });
     if (!reason) return commands;
-    if (reason.type !== 'no_safe_pattern' || commands.includes(reason.command)) return null;
-    commands.push(reason.command);
+    if (reason.type !== 'no_safe_pattern' || commands.some(({ command }) => command === reason.command)) return null;
+    commands.push(reason);
   }
   return null;
 }
@@ -129,7 +146,8 @@ const DANGEROUS_COMMAND = new RegExp(
 /** Programs that run their arguments as commands, or change the meaning of later commands. */
 const RUNNERS = wordSet(
   'env xargs parallel nohup setsid nice ionice time timeout stdbuf watch script flock chroot unshare nsenter busybox',
-  'strace ltrace gdb find fd awk gawk mawk sed tar unzip patch install crontab at batch screen tmux open xdg-open',
+  'pkexec runuser gosu setpriv systemd-run fakeroot firejail caffeinate unbuffer xvfb-run taskset chrt cross-env dotenv',
+  'strace ltrace valgrind perf gdb find fd awk gawk mawk sed tar unzip patch install crontab at batch screen tmux open xdg-open',
   'ed ex vi vim nvim emacs less more man sqlite3 psql mysql lua luajit julia r rscript tclsh expect osascript gcloud az',
   '. alias bind builtin command enable eval exec export hash printf read set shopt source trap unset',
 );
@@ -148,12 +166,13 @@ const WITH_SUBCOMMANDS = wordSet(
 /** Commands in which the second word only names a topic, such as `git stash`. The third word decides what they do. */
 const DECIDED_BY_THIRD_WORD = new RegExp(
   `^(?:${[
-    '(?:aws|gh) .*|\\S+ run|python\\S* (?:-m|manage\\.py)|php artisan|git (?:remote|stash|worktree)|kubectl (?:config|rollout)|helm repo',
+    '(?:aws|gh|prisma|supabase|firebase|heroku|vercel|netlify|wrangler|flyctl|fly|pulumi) .*',
+    '\\S+ run|python\\S* (?:-m|manage\\.py)|php artisan|git (?:remote|stash|worktree)|kubectl (?:config|rollout)|helm repo',
     '(?:docker|podman) (?:buildx|compose|container|context|image|network|system|volume)',
   ].join('|')})$`,
 );
 /** Words before a complete command, such as `npx` in `npx tsc -b`. */
-const WRAPPER = /^(?:(?:npx|bunx|uvx)(?= )|(?:uv|poetry) run(?= )|bundle exec(?= ))/;
+const WRAPPER = /^(?:npx|bunx|uvx|(?:uv|poetry|pdm|pipenv|hatch|rye) run|bundle exec)(?= )/;
 
 /**
  * Returns the beginning of the command that "always allow" covers. For `npm test -- a` this is `npm test`, so a later
