@@ -44,3 +44,15 @@ Files that the user attaches can be read here. The user can choose a working dir
 
 But this folder does not exist now: it may have been renamed, moved or deleted. Your shell starts in the session's own folder (${asFact(shellFolder)}). Before you do anything that belongs into the missing folder, tell the user, who can choose its new place in the interface.`;
 }
+
+/**
+ * Tells the model where it can read a file that the user has attached. `name` may come from a stranger, and the text
+ * becomes a part of the user's own message.
+ */
+export function describeAttachment(kind: string, name: string, path: string, markdownPath?: string): string {
+  return [
+    `[Attached ${kind}: ${asFact(name)}]`,
+    `[Stored at: ${path}]`,
+    ...(markdownPath ? [`[Markdown version: ${markdownPath}]`] : []),
+  ].join('\n');
+}

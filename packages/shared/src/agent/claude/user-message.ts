@@ -1,4 +1,5 @@
 import type { SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
+import { describeAttachment } from '../../prompts/index.ts';
 import type { SentAttachment } from '../backend/types.ts';
 
 type Block = Exclude<SDKUserMessage['message']['content'], string>[number];
@@ -40,11 +41,7 @@ function toMessage(content: Block[]): SDKUserMessage {
 function toBlocks(attachment: SentAttachment): Block[] {
   const { name, type, mimeType, base64: data, storedPath, markdownPath } = attachment;
   const blocks: Block[] = [];
-  if (storedPath) {
-    const lines = [`[Attached file: ${name}]`, `[Stored at: ${storedPath}]`];
-    if (markdownPath) lines.push(`[Markdown version: ${markdownPath}]`);
-    blocks.push(toTextBlock(lines.join('\n')));
-  }
+  if (storedPath) blocks.push(toTextBlock(describeAttachment('file', name, storedPath, markdownPath)));
   if (!data) return blocks;
   if (type === 'image' && isReadableImage(mimeType)) {
     blocks.push({ type: 'image', source: { type: 'base64', media_type: findEncoding(data) ?? mimeType, data } });

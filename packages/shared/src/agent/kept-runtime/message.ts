@@ -1,4 +1,5 @@
 import type { ThinkingLevel } from '@zorva-agent/core';
+import { describeAttachment } from '../../prompts/index.ts';
 import type { SentAttachment } from '../backend/types.ts';
 import type { RuntimeMessage } from './types.ts';
 
@@ -28,9 +29,7 @@ function describe(file: SentAttachment): string {
   const path = pathOf(file);
   if (!path) return '';
   const kind = isImage(file) ? 'image' : mimeType === 'application/pdf' ? 'PDF' : 'file';
-  const lines = [`[Attached ${kind}: ${name}]`, `[Stored at: ${path}]`];
-  if (markdownPath) lines.push(`[Markdown version: ${markdownPath}]`);
-  return lines.join('\n');
+  return describeAttachment(kind, name, path, markdownPath);
 }
 
 function pathOf(file: SentAttachment): string | undefined {
