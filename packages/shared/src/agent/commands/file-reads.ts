@@ -212,7 +212,7 @@ const orHere = (places: readonly string[]) => (places.length > 0 ? places : ['.'
  * Returns the places in which a search looks. The first word is the searched text, unless a switch such as `-e`
  * contains the text.
  */
-function searchedPlaces({ switches, operands }: Arguments): string[] {
+export function searchedPlaces({ switches, operands }: Arguments): string[] {
   return operands.slice(switches.some(({ name }) => /^(?:-[ef]|--(?:regexp|file))$/.test(name)) ? 0 : 1);
 }
 

@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import { isFolder } from '../../utils/index.ts';
 import { readArguments } from './arguments.ts';
 import { findExploreRead, type GuardedRead } from './explore-reads.ts';
-import { SEARCH_SWITCHES } from './file-reads.ts';
+import { SEARCH_SWITCHES, searchedPlaces } from './file-reads.ts';
 import type { GuardedFiles } from './guarded-files.ts';
 import { ANY_TEXT, hasMoreTexts, namesUnknownVariable } from './possible-texts.ts';
 import type { Shell } from './redirections.ts';
@@ -95,8 +95,10 @@ function searchesAbove(
   const args = call.slice(start + 1);
   const has = (pattern: RegExp) => args.some((arg) => pattern.test(arg));
   const places = placesOf(program, args);
+  const namesPlaces =
+    program === 'find' ? /^[^-(!]/.test(args[0] ?? '') : SEARCHES_TEXT.test(program) && places.length > 0;
   const isHere =
-    !(isPlain && namesPlaces(program, args)) &&
+    !(isPlain && namesPlaces) &&
     (readsEach || /^(?:rg|ag|ack)$/.test(program) || (SEARCHES_TEXT.test(program) && has(/^-\w*[rR]|^--\w*recursive/)));
   // `git diff` compares the links themselves and not the files to which they lead. So it reads no guarded file through
   // a link.
@@ -118,21 +120,8 @@ function placesOf(program: string, args: string[]): string[] {
     return hasTarget ? args.slice(0, -1) : args;
   }
   if (program === 'tar' && /^-?[a-z]*x/.test(args[0] ?? '')) return [];
-  if (!SEARCHES_TEXT.test(program) || has(/^-\w*[ef]|^--(?:reg|file)/)) return args;
-  const pattern = args.findIndex((arg) => !arg.startsWith('-'));
-  return args.filter((_, index) => index !== pattern);
-}
-
-/** Checks whether the command names the folders to search, so that it does not search the current one. */
-function namesPlaces(program: string, args: string[]): boolean {
-  if (program === 'find') return /^[^-(!]/.test(args[0] ?? '');
-  // Matches switches without a value in the next word. If there are other switches, the words after them are uncertain:
-  // the 9 in `grep -r -m 9 x` is a value and not a folder.
-  const plainSwitch = program.endsWith('grep')
-    ? /^(?:-[EFHIPRachilnoqrsvwx]+$|--[\w-]+=)/
-    : /^(?:-[FHacilnoqsvwx]+$|--[\w-]+=)/;
-  const words = args.filter((arg) => !plainSwitch.test(arg));
-  return SEARCHES_TEXT.test(program) && words.length > 1 && !words.some((word) => word.startsWith('-'));
+  if (!SEARCHES_TEXT.test(program)) return args;
+  return searchedPlaces(readArguments(args, program === 'rg' ? SEARCH_SWITCHES.rg : SEARCH_SWITCHES.grep));
 }
 
 /** Checks for a search like `find ~ -name '*.ts'`, which looks for names that no guarded file has. */
@@ -179,9 +168,9 @@ function printsPlainNames([program = '', ...args]: string[]): boolean {
   if (program === 'git') return has(/^(?:ls-files|--name-only)$/) && !has(/^(?:-C|--format.*)$/);
   if (printsMatchingFiles([program, ...args])) return true;
   if (!/^(?:grep|head|sort|tail|uniq)$/.test(program) || has(/^-\w*[orR]|^--(?:only|rec|der|files0)/)) return false;
-  const { switches, operands } = readArguments(args, program === 'grep' ? SEARCH_SWITCHES.grep : ['-n', '-c']);
-  const hasPattern = program !== 'grep' || switches.some(({ name }) => /^(?:-[ef]|--(?:regexp|file))$/.test(name));
-  return operands.length <= (hasPattern ? 0 : 1);
+  return program === 'grep'
+    ? searchedPlaces(readArguments(args, SEARCH_SWITCHES.grep)).length === 0
+    : readArguments(args, ['-n', '-c']).operands.length === 0;
 }
 
 /** Checks for a search that prints the names of files instead of their lines, such as `grep -l`. */

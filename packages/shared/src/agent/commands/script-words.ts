@@ -27,12 +27,7 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
   // PowerShell escapes characters with a backtick, and separates folders with a backslash. The parser expects bash, in
   // which the backslash would be an escape. So backticks are removed, and backslashes become slashes.
   const source = shell === 'powershell' ? command.replaceAll('`', '').replaceAll('\\', '/') : command;
-  const words: string[] = [];
-  const patterns: string[] = [];
-  const commands: ShellWord[][] = [];
-  const settings: string[] = [];
-  const inputs: ShellWord[] = [];
-  const expansions: string[] = [];
+  const script: Script = { words: [], patterns: [], commands: [], settings: [], inputs: [], expansions: [] };
   try {
     if (source.length > maxLength) throw new Error('too long');
     const { statements, textOf } = parse(source);
@@ -41,21 +36,22 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
       if (isExact) return { text, isExact };
       // Only the shell can resolve an escape such as `\x2e`, so the escape is replaced by a pattern for any text.
       const pattern = text.replace(/\\(?:[xu][\da-f]{1,8}|[0-7]{1,3}|c?.)/gi, ANY_TEXT);
-      patterns.push(pattern);
+      script.patterns.push(pattern);
       return { text: pattern, isExact };
     };
     for (const statement of statements) {
       findIn(statement, (node) => {
-        if (is(node, 'Word')) words.push(read(node).text);
+        if (is(node, 'Word')) script.words.push(read(node).text);
         if (is(node, 'CallExpr')) {
-          commands.push(node.Args.map(read));
-          settings.push(...node.Assigns.map(textOf));
+          script.commands.push(node.Args.map(read));
+          script.settings.push(...node.Assigns.map(textOf));
         }
-        if (is(node, 'Redirect') && /^\d*</.test(textOf(node))) inputs.push(read(node.Word));
-        if (kindOf(node) === 'ParamExp') expansions.push(textOf(node));
+        if (is(node, 'Redirect') && /^\d*</.test(textOf(node))) script.inputs.push(read(node.Word));
+        if (kindOf(node) === 'ParamExp') script.expansions.push(textOf(node));
       });
     }
-    if (shell === 'powershell') expansions.push(...(source.match(ENVIRONMENT_VARIABLE) ?? []));
+    if (shell === 'powershell') script.expansions.push(...(source.match(ENVIRONMENT_VARIABLE) ?? []));
+    return script;
   } catch {
     // The command is too long, or it is invalid in bash but may be valid in another shell. So it is only split at its
     // spaces and separators.
@@ -69,7 +65,6 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
       expansions: source.match(/\$\{?(?:env:)?\w+/gi) ?? [],
     };
   }
-  return { words, patterns, commands, settings, inputs, expansions };
 }
 
 /**

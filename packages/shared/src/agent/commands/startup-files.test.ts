@@ -39,6 +39,16 @@ test.each([
   ['cargo --version', 'rust-toolchain.toml', '[toolchain]\nchannel = "1.75"', false],
   ['ack x', '.ackrc', '--files-from=/home/ann/.netrc', true],
   ['ack x', '.ackrc', '# not built\n--ignore-dir=dist\n--type-add=ts:ext:mts', false],
+  // error messages that quote a variable
+  ['docker compose ps', 'compose.yaml', 'services: { web: { depends_on: ["${API_KEY}"] } }', true],
+  ['docker-compose logs web', 'docker-compose.override.yml', 'services: { web: { ports: ["$API_KEY"] } }', true],
+  [
+    'docker compose ps',
+    'compose.yaml',
+    'services: { web: { ports: ["${PORT}"], environment: ["A=$API_KEY"] } }',
+    false,
+  ],
+  ['docker ps', 'compose.yaml', 'services: { web: { depends_on: ["${API_KEY}"] } }', false],
   // package managers
   ['npm ls', '.npmrc', 'save-exact=true\r\n; a note\npublic-hoist-pattern[]=*types*', false],
   ['npm --version', '.npmrc', 'save-exact=true', false],

@@ -3,6 +3,7 @@ import { basename, join } from 'node:path';
 import { parse as parseToml } from 'smol-toml';
 import { parse as parseYaml } from 'yaml';
 import * as z from 'zod';
+import { isSecretExpansion } from './environment-reads.ts';
 import { withFoldersAbove, type Folders } from './folders.ts';
 import { objectToRemotes } from './git-repository.ts';
 import { ruleOfCmdlet } from './programs/cmdlets.ts';
@@ -32,21 +33,40 @@ const says = (pattern: RegExp) => (text: string) => pattern.test(text);
 const saysOtherThan = (line: RegExp) => (text: string) =>
   !text.split(/[\r\n]+/).every((each) => line.test(each.trim()));
 
+/** For files that must be parsed. Another content, or a text that takes seconds to parse, counts as harmful. */
+const parsed =
+  (check: (text: string) => boolean, maxLength = 100_000) =>
+  (text: string) => {
+    try {
+      return text.length > maxLength || check(text);
+    } catch {
+      return true;
+    }
+  };
+
 /** For files in which every setting must be known to run nothing, such as `alias` or `build.jobs`. */
-const setsOtherThan = (settings: string, parse: (text: string) => unknown) => (text: string) => {
-  if (text.length > MAX_PARSED) return true; // parsing it would take seconds
-  try {
-    return Object.entries(parse(text) ?? {}).some(([name, value]) => {
+const setsOtherThan = (settings: string, parse: (text: string) => unknown) =>
+  parsed((text) =>
+    Object.entries(parse(text) ?? {}).some(([name, value]) => {
       const isKnown = (path: string) => settings.split(' ').includes(path);
       const inner = Object.keys(Object(value));
       return !isKnown(name) && (inner.length === 0 || !inner.every((each) => isKnown(`${name}.${each}`)));
-    });
-  } catch {
-    return true;
-  }
-};
+    }),
+  );
 
-const MAX_PARSED = 100_000;
+/**
+ * Checks whether an error message of Docker Compose could show a secret variable. Compose quotes names and numbers, such
+ * as the name of a missing service, but not the texts that it only passes on to a container.
+ */
+const quotesSecrets = parsed((text) => {
+  const isPassedOn = (key: string) => /^(?:environment|command|entrypoint|labels|test|args)$/.test(key);
+  const quoted = JSON.stringify(parseYaml(text), (key, value: unknown) => (isPassedOn(key) ? null : value));
+  return (quoted.match(/\$\{?\w+/g) ?? []).some(isSecretExpansion);
+});
+
+const composerLockSchema = z.object({ 'plugin-api-version': z.string().regex(/^(?:2\.(?:[2-9]|\d\d)|[3-9])/) });
+
+const isFromOldComposer = parsed((text) => !composerLockSchema.safeParse(JSON.parse(text)).success, Infinity);
 
 /** In bytes. A larger file counts as one that runs something. Lock files can have several megabytes. */
 const MAX_TEXT_SIZE = 20_000_000;
@@ -63,19 +83,14 @@ const STARTUP_FILES: readonly StartupFile[] = [
     name: /^(?:\.(?:tool-versions|nvmrc|sdkmanrc|[\w-]+-version)|rust-toolchain(?:\.toml)?)$/i,
     runs: says(/path|\.\.[\\/]|^[ \t]*[\\/]|\\u/im),
   },
+  {
+    command: /^docker[- ]compose (?:ps|logs|images|top)\b/,
+    name: /^(?:docker-)?compose\b.*\.ya?ml$/i,
+    runs: quotesSecrets,
+  },
   // With `--files-from`, ack prints the lines of any file in its error messages.
   { command: /^ack /, name: /^[._]ackrc$/i, runs: saysOtherThan(/^(?:#.*|--(?:ignore|type)-\w+[= ].*)?$/) },
 ];
-
-const composerLockSchema = z.object({ 'plugin-api-version': z.string().regex(/^(?:2\.(?:[2-9]|\d\d)|[3-9])/) });
-
-function isFromOldComposer(text: string): boolean {
-  try {
-    return !composerLockSchema.safeParse(JSON.parse(text)).success;
-  } catch {
-    return true;
-  }
-}
 
 const NPM_SETTINGS =
   'save-exact|save-prefix|engine-strict|fund|audit-level|legacy-peer-deps|strict-peer-dependencies|auto-install-peers|' +
@@ -239,7 +254,8 @@ export function objectToFolders(program: string, args: readonly Word[], folders:
     const path = listFiles(folder).find((file) =>
       startupFiles.some(({ name, runs }) => name.test(file) && (!runs || containsText(join(folder, file), runs))),
     );
-    if (path) return `\`${program}\` may run what \`${join(folder, path)}\` names. Read the project's files instead`;
+    if (path)
+      return `\`${program}\` may run or show what \`${join(folder, path)}\` names. Read the project's files instead`;
   }
   return undefined;
 }

@@ -1,5 +1,5 @@
 import type { Word } from '../words.ts';
-import { all, atMost, explainUnclear, never, only, operandsOf, type Rule } from './rules.ts';
+import { all, atMost, hidesNoSwitch, never, only, operandsOf, type Rule } from './rules.ts';
 import { isReadingSedScript } from './sed-script.ts';
 
 const paging = all(
@@ -37,7 +37,7 @@ export const fileRules: Record<string, Rule> = {
     namesNoFile,
   ),
 
-  sed: readingSed,
+  sed: all(hidesNoSwitch, readingSed),
   sort: never('-o --output --compress-program --files0-from', '-k -t -S -T'),
   uniq: atMost(1, 'The second file is written to. Name one file', '-f -s -w'),
   yq: all(
@@ -85,8 +85,6 @@ function loadsNoFile(args: readonly Word[]): string | undefined {
 const SED_SWITCH = /^(?:-[nErsuz]*e?|--(?:|quiet|silent|regexp-extended|null-data))$/;
 
 function readingSed(args: readonly Word[]): string | undefined {
-  const unclear = args.find((arg) => arg.hidesSwitches);
-  if (unclear) return explainUnclear(unclear);
   const other = args.find(({ text }) => /^-./s.test(text) && !SED_SWITCH.test(text));
   if (other) return `\`${other.text}\` can make it write or run something. Use -n, -E and -e`;
 

@@ -21,13 +21,9 @@ const rules = new Map<string, Rule>(
     git: gitRule,
     python: readingPython,
     python3: readingPython,
-    gc: shortName,
-    gcm: shortName,
-    gci: shortName,
-    gps: shortName,
-    gsv: shortName,
   }),
 );
+for (const name of ['gc', 'gcm', 'gci', 'gps', 'gsv']) rules.set(name, shortName);
 
 /** Checks whether the program has a row here. The name must be in lower case. */
 export const isKnownProgram = (name: string) => rules.has(name) || HELPERS.has(name);

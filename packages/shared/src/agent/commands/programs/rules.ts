@@ -36,12 +36,16 @@ export function only(allowed: string): Rule {
     names.includes(text) ||
     names.includes(text.replace(/=.*/s, '')) ||
     (!text.startsWith('--') && shortSwitches(text, withValue).every(isShort));
-  return (args) => {
-    const unclear = args.find((arg) => arg.hidesSwitches);
-    if (unclear) return explainUnclear(unclear);
+  return all(hidesNoSwitch, (args) => {
     const found = args.find(({ text }) => /^-./s.test(text) && text !== '--' && !isAllowed(text));
     return found && `\`${found.text}\` is not among the switches that are known to read only. Leave it out`;
-  };
+  });
+}
+
+/** Refuses words that the shell may expand to switches. */
+export function hidesNoSwitch(args: readonly Word[]): string | undefined {
+  const unclear = args.find((arg) => arg.hidesSwitches);
+  return unclear && explainUnclear(unclear);
 }
 
 /**

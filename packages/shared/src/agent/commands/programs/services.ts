@@ -1,7 +1,7 @@
 import { userInfo } from 'node:os';
 import { readArguments } from '../arguments.ts';
 import type { Word } from '../words.ts';
-import { all, explainUnclear, never, only, operandsOf, subcommands, type Rule } from './rules.ts';
+import { all, hidesNoSwitch, never, only, operandsOf, subcommands, type Rule } from './rules.ts';
 
 const compose = subcommands({
   config: () => 'It shows what stands in any file that the project names. Read the Compose file instead',
@@ -11,7 +11,11 @@ const compose = subcommands({
 export const serviceRules: Record<string, Rule> = {
   gh: all(
     asksGitHub,
-    subcommands({ api: readingRequest, auth: never('-t --show-token'), config: never('oauth_token') }),
+    subcommands({
+      api: all(hidesNoSwitch, readingRequest),
+      auth: never('-t --show-token'),
+      config: never('oauth_token'),
+    }),
   ),
   docker: subcommands({ compose }),
   'docker-compose': compose,
@@ -27,7 +31,7 @@ export const serviceRules: Record<string, Rule> = {
     subcommands({ 'cluster-info': never('--output-directory'), get: showingNoSecrets }),
   ),
 
-  ip: subcommands({ 'addr link route neigh': showing }),
+  ip: subcommands({ 'addr link route neigh': all(showing, hidesNoSwitch) }),
   ifconfig: (args) =>
     args.every(({ text, isExact }, index) => isExact && (/^-[almsuv]+$/.test(text) || index === args.length - 1))
       ? undefined
@@ -73,10 +77,10 @@ function showingNoSecrets(args: readonly Word[]): string | undefined {
     : undefined;
 }
 
-function showing([action, ...args]: readonly Word[]): string | undefined {
-  if (action && !/^(?:show|list|ls|get)$/.test(action.text)) return 'Only `show`, `list` and `get` change nothing';
-  const unclear = args.find((arg) => arg.hidesSwitches);
-  return unclear && explainUnclear(unclear);
+function showing([action]: readonly Word[]): string | undefined {
+  return !action || /^(?:show|list|ls|get)$/.test(action.text)
+    ? undefined
+    : 'Only `show`, `list` and `get` change nothing';
 }
 
 /** Switches of `ps` that take a value both with a dash and without one. */
@@ -144,9 +148,6 @@ function asksGitHub(args: readonly Word[]): string | undefined {
 }
 
 function readingRequest(args: readonly Word[]): string | undefined {
-  const unclear = args.find((arg) => arg.hidesSwitches);
-  if (unclear) return explainUnclear(unclear);
-
   const isGet = (index: number) => {
     const text = args[index]?.text ?? '';
     return (
