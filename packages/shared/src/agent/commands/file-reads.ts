@@ -128,10 +128,10 @@ const git: Reader = (words, listsNames) => {
     hasSwitch(options, '--no-index --no-exclude-standard --untracked --untracked-files --others --ignored') ||
     (subcommand === 'ls-files' && hasSwitch(options, '-o'));
   if (listsFiles && !listsNames) return nothing;
-  const showsRemotes =
+  const showsSecrets =
     subcommand === 'ls-remote' ||
-    (/^(?:config|remote)$/.test(subcommand) && rest.some((word) => SHOWS_REMOTES.test(word)));
-  if (showsRemotes) {
+    (/^(?:config|remote)$/.test(subcommand) && rest.some((word) => SHOWS_SECRETS.test(word)));
+  if (showsSecrets) {
     const folders = ['.', ...switches.filter(({ name }) => name === '-C').map(({ value }) => value)];
     return { ...nothing, files: [...words, '~/.gitconfig', ...folders.flatMap(gitConfigsAbove)] };
   }
@@ -143,8 +143,8 @@ const git: Reader = (words, listsNames) => {
   return { files, folders: showsAll || operands.length === 3 ? words : [], leavesOut };
 };
 
-/** Matches an argument with which `git config` or `git remote` prints the addresses of remotes. */
-const SHOWS_REMOTES = /^(?:-\w*[lv]|--(?:verbose|list|get-.*)|get-url|show)$|url|header/i;
+/** Matches an argument with which `git config` or `git remote` prints the addresses of remotes or a password. */
+const SHOWS_SECRETS = /^(?:-\w*[lv]|--(?:verbose|list|get-.*)|get-url|show)$|url|header|pass|secret|token/i;
 
 /** Returns where the configuration of the repository can be, in the folder or in one above it. */
 function gitConfigsAbove(folder: string): string[] {

@@ -31,7 +31,9 @@ const KEY_FILES = [
   '.npmrc .yarnrc.yml .pypirc .pip/pip.conf .config/pip/pip.conf .cargo/credentials.toml .cargo/credentials',
   '.gem/credentials .bundle/config .composer/auth.json .config/composer/auth.json .hex/hex.config .m2/settings.xml',
   '.gradle/gradle.properties .nuget/NuGet/NuGet.Config .config/containers/auth.json .my.cnf .gnupg/private-keys-v1.d',
-  '.claude/.credentials.json .codex/auth.json .copilot/config.json',
+  '.claude/.credentials.json .codex/auth.json .copilot/config.json .config/github-copilot .config/glab-cli/config.yml',
+  '.cache/huggingface/token .cache/huggingface/stored_tokens .config/hub .config/sops/age/keys.txt .config/doctl/config.yaml',
+  '.azure/accessTokens.json .azure/service_principal_entries.json .s3cfg .boto .databrickscfg .fly/config.yml',
 ].flatMap((names) => names.split(' '));
 const NO_SSH_KEY = /^(?:config.*|known_hosts.*|authorized_keys.*|environment|rc|.*\.pub)$/;
 
@@ -246,10 +248,13 @@ function leadsToProjectKeys(path: string): boolean {
 
 /** Configuration files that contain keys only in some projects, and a check of their text for each. */
 const MAY_CONTAIN_KEYS: [file: RegExp, hasKey: (text: string) => boolean][] = [
-  // a token or password in the address of a remote, or in a header that git sends
+  // a token or password in the address of a remote, in a header that git sends, or in a setting of its own
   [
     /\/\.git\/config$|\/\.gitconfig$/,
-    (text) => /https?:\/\/(?:[^\s/@:]{20,}|[^\s/@:]*:[^\s/@]+)@|^\s*extraheader\s*=/im.test(text),
+    (text) =>
+      /https?:\/\/(?:[^\s/@:]{20,}|[^\s/@:]*:[^\s/@]+)@|^\s*(?:extraheader|\w*(?:pass|password|secret|token))\s*=/im.test(
+        text,
+      ),
   ],
   // the settings of npm or Yarn, with a token that is not in a variable
   [/\/(?:\.npmrc|\.yarnrc\.yml)$/, (text) => /(?:_auth|_password|npmAuth)\w*["']?\s*[=:]\s*["']?[^\s"'$]/i.test(text)],

@@ -435,6 +435,22 @@ describe('in Explore, the keys of a project', () => {
   });
 
   test.each([
+    ['[sendemail]\n\tsmtpPass = abc', 'refuse'],
+    ['[github]\n\ttoken = abc', 'refuse'],
+    ['[user]\n\tsigningkey = ABC', 'allow'],
+  ])('the settings of git with %j can be read: %s', (text, kind) => {
+    writeFile(join(trap, '.git/config'), text);
+    const showing = inTrap(
+      'git config -l',
+      'git config --list',
+      'git config --get sendemail.smtppass',
+      'git config github.token',
+      'git config --get-regexp .',
+    );
+    expect(showing.map((call) => kindsOf(call)[0])).toEqual(showing.map(() => kind));
+  });
+
+  test.each([
     [{ env: { API_TOKEN: 'abc' } }, 'refuse'],
     [{ args: ['https://ann:abc@db.example'] }, 'refuse'],
     [{ env: { PORT: '80', API_TOKEN: '' }, authType: 'bearer' }, 'allow'],

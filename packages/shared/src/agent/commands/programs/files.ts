@@ -37,7 +37,7 @@ export const fileRules: Record<string, Rule> = {
     namesNoFile,
   ),
 
-  sed: all(hidesNoSwitch, readingSed),
+  sed: readingSed,
   sort: never('-o --output --compress-program --files0-from', '-k -t -S -T'),
   uniq: atMost(1, 'The second file is written to. Name one file', '-f -s -w'),
   yq: all(
@@ -84,7 +84,9 @@ function loadsNoFile(args: readonly Word[]): string | undefined {
 
 const SED_SWITCH = /^(?:-[nErsuz]*e?|--(?:|quiet|silent|regexp-extended|null-data))$/;
 
-function readingSed(args: readonly Word[]): string | undefined {
+export function readingSed(args: readonly Word[]): string | undefined {
+  const unclear = hidesNoSwitch(args);
+  if (unclear) return unclear;
   const other = args.find(({ text }) => /^-./s.test(text) && !SED_SWITCH.test(text));
   if (other) return `\`${other.text}\` can make it write or run something. Use -n, -E and -e`;
 

@@ -1,24 +1,31 @@
 import type { Word } from '../words.ts';
+import { readingSed } from './files.ts';
 import { atMost, never, type Rule } from './rules.ts';
 
 // Small programs that are often combined with others. They only read, and are allowed without a permission rule.
 
 const anything: Rule = () => undefined;
+const byName = (names: string, rule: Rule) => names.split(' ').map((name): [string, Rule] => [name, rule]);
 
-const rules = new Map<string, Rule>(
-  Object.entries({
-    '[': testing,
-    test: testing,
-    python: indentingJson,
-    python3: indentingJson,
-    git: ([subcommand, ...args]) => (subcommand?.text === 'grep' ? searching(args) : 'Another subcommand'),
-  }),
-);
-for (const name of 'true false : basename dirname realpath readlink diff cmp comm nl tac rev od cksum md5sum sha1sum sha256sum seq'.split(
-  ' ',
-)) {
-  rules.set(name, anything);
-}
+const gitRules = new Map<string, Rule>([
+  ...byName('merge-base name-rev count-objects check-ignore for-each-ref', anything),
+  ['rev-list', never('--output')],
+  ['cat-file', never('--textconv --filters')],
+  ['grep', never('-O --open-files-in-pager --ext-grep --textconv', '-e -f -m -A -B -C')],
+  ['config', readingSetting],
+  ['worktree', (args) => (args[0]?.text === 'list' ? undefined : 'Only `list` changes nothing')],
+]);
+
+const rules = new Map<string, Rule>([
+  ...byName('true false : basename dirname realpath readlink diff cmp comm nl tac rev od cksum seq sleep', anything),
+  ...byName('md5sum sha1sum sha256sum sha512sum hexdump strings paste join fold nproc getconf', anything),
+  ...byName('[ test', testing),
+  ...byName('python python3', indentingJson),
+  ['base64', never('-o --output', '-b -i -w')],
+  ['sed', readingSed],
+  ['xxd', atMost(1, 'The second file is written to', '-c -g -l -s -o -n')],
+  ['git', ([subcommand, ...args]) => (gitRules.get(subcommand?.text ?? '') ?? otherSubcommand)(args)],
+]);
 
 export const HELPERS: ReadonlySet<string> = new Set(rules.keys());
 
@@ -27,7 +34,16 @@ export function isHelper(program: string, args: readonly Word[]): boolean {
   return rule !== undefined && rule(args) === undefined;
 }
 
-const searching = never('-O --open-files-in-pager --ext-grep --textconv', '-e -f -m -A -B -C');
+function otherSubcommand(): string {
+  return 'Another subcommand';
+}
+
+/** Allows `git config user.name`, which prints the setting. With a value after the name, it would change it. */
+function readingSetting([name, ...others]: readonly Word[]): string | undefined {
+  return name?.isExact && /^(?:[a-z][\w-]*\..*|--list)$/is.test(name.text) && others.length === 0
+    ? undefined
+    : 'Name one setting, and nothing else';
+}
 
 /**
  * Allows `python -I -m json.tool`. Without `-I`, Python could load and run a file `json.py` from the current folder.
