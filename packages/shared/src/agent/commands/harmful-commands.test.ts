@@ -360,6 +360,7 @@ const ordinary = [
   'git diff-tree --no-commit-id --name-only -r HEAD',
   'git log --help | head',
   'node --version',
+  'git --version; make --version | head -1; perl --version',
   'cargo metadata --no-deps --format-version 1',
   'rg -n "^rm$" src -g \'*.ts\' --glob=*.md',
   'rg -l 見積 資料/*.md',

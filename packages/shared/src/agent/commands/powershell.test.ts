@@ -174,6 +174,7 @@ const harmful = [
   'Get-Item @more',
   // commands for which `--help` is an ordinary argument
   'mkdir --help',
+  'mkdir --version',
   'Stop-Computer --help',
   // programs that are no cmdlets, and so receive their arguments as one line of text
   'git branch new',

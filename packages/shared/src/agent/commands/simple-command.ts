@@ -3,6 +3,7 @@ import type { Folders } from './folders.ts';
 import { objectToGitFile } from './git-repository.ts';
 import { noSafePattern } from './hints.ts';
 import {
+  asksVersion,
   commandOfXargs,
   HELP_PATTERNS,
   isHelper,
@@ -44,6 +45,8 @@ export function judgeSimpleCommand(
   if (toFolders) return refuse(toFolders);
   const judgedArgs = program.text === 'git' ? skipGitSwitches(args) : args;
   if (isHelper(program.text, judgedArgs)) return null;
+  // Where the rules allow no `--help`, the program may treat it as an ordinary text, and `--version` too.
+  if (asksVersion(program.text, args) && patterns.some(({ source }) => HELP_PATTERNS.has(source))) return null;
   const judged = joinWords([program, ...judgedArgs]);
   const objections: string[] = [];
   for (const pattern of patterns) {

@@ -7,7 +7,7 @@ import { isSecretExpansion } from './environment-reads.ts';
 import { withFoldersAbove, type Folders } from './folders.ts';
 import { objectToRemotes } from './git-repository.ts';
 import { ruleOfCmdlet } from './programs/cmdlets.ts';
-import { isKnownProgram } from './programs/index.ts';
+import { explainsItself } from './programs/index.ts';
 import type { Word } from './words.ts';
 
 /**
@@ -186,21 +186,6 @@ const PROJECT_FILES: readonly StartupFile[] = [
 ];
 
 /**
- * Programs that read no other files in the current folder when they print their help. The same holds for every program
- * that has a row in `programs`.
- */
-const KNOWN_HELP = new Set(
-  [
-    'rustc rustdoc dotnet podman helm terraform aws gcloud systemctl journalctl brew apt apt-get dpkg node deno ruby',
-    'perl java javac gcc g++ clang make cmake ninja ls cat head tail locate grep awk gawk cut tr wc tee xargs column',
-    'paste join split stat du df touch mkdir rmdir rm cp mv ln chmod chown env printenv echo printf sleep timeout',
-    'whoami id uname uptime free top kill pkill tar zip unzip gzip gunzip bzip2 xz zstd jq base64 xxd hexdump strings',
-    'patch curl wget ssh scp sftp rsync ping dig host netstat lsof openssl gpg ffmpeg ffprobe convert magick identify',
-    'pandoc pdftotext pdfinfo sqlite3 psql mysql redis-cli uv uvx ruff rustup tsc ollama tmux vim nvim nano',
-  ].flatMap((names) => names.split(' ')),
-);
-
-/**
  * Any other program may run commands from files that only it knows, even when it prints its help. For example, some
  * build tools first run the project's `SConstruct` or `premake5.lua`, because the help can list the project's tasks. So
  * the folder may contain only files from which no program runs commands, such as `README.md`.
@@ -246,7 +231,7 @@ export function objectToFolders(program: string, args: readonly Word[], folders:
   const startupFiles = [
     ...(ruleOfCmdlet(name) ? [] : STARTUP_FILES),
     ...(isReading ? PROJECT_FILES : []),
-    ...(isHelp && !isKnownProgram(name) && !KNOWN_HELP.has(name) ? [UNKNOWN_STARTUP_FILE] : []),
+    ...(isHelp && !explainsItself(name) ? [UNKNOWN_STARTUP_FILE] : []),
   ].filter((file) => file.command.test(command));
   if (startupFiles.length === 0) return undefined;
   if (!folders) return `\`${program}\` takes orders from files of the folder where it runs. Name that folder plainly`;

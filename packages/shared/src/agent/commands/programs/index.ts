@@ -25,8 +25,26 @@ const rules = new Map<string, Rule>(
 );
 for (const name of ['gc', 'gcm', 'gci', 'gps', 'gsv']) rules.set(name, shortName);
 
-/** Checks whether the program has a row here. The name must be in lower case. */
-export const isKnownProgram = (name: string) => rules.has(name) || HELPERS.has(name);
+/**
+ * Checks for a program that reads no other files in the current folder when it prints its help or version. This is true
+ * for every program that has a row here. The name must be in lower case.
+ */
+export const explainsItself = (name: string) => rules.has(name) || HELPERS.has(name) || OTHER_PROGRAMS.has(name);
+
+export function asksVersion(program: string, args: readonly Word[]): boolean {
+  return args.length === 1 && args[0]?.text === '--version' && explainsItself(program);
+}
+
+const OTHER_PROGRAMS = new Set(
+  [
+    'rustc rustdoc dotnet podman helm terraform aws gcloud systemctl journalctl brew apt apt-get dpkg node deno ruby',
+    'perl java javac gcc g++ clang make cmake ninja ls cat head tail locate grep awk gawk cut tr wc tee xargs column',
+    'split stat du df touch mkdir rmdir rm cp mv ln chmod chown env printenv echo printf timeout whoami id uname',
+    'uptime free top kill pkill tar zip unzip gzip gunzip bzip2 xz zstd jq patch curl wget ssh scp sftp rsync ping',
+    'dig host netstat lsof openssl gpg ffmpeg ffprobe convert magick identify pandoc pdftotext pdfinfo sqlite3 psql',
+    'mysql redis-cli uv uvx ruff rustup tsc ollama tmux vim nvim nano',
+  ].flatMap((names) => names.split(' ')),
+);
 
 const ANSWERS_VERSION = /^(?:node|npm|yarn|pnpm|bun|python3?|ruby|rustc|cargo|java|dotnet|php|perl)$/;
 
