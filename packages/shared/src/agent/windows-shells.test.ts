@@ -19,7 +19,13 @@ const judge = (call: ToolCall) => {
 afterEach(() => void judged.splice(0));
 
 test('Codex runs PowerShell', async () => {
-  const gate = new CodexGate({ cwd: '/', judge, listMcpTools: () => Promise.resolve([]), onRefusal: () => {} });
+  const gate = new CodexGate({
+    cwd: '/',
+    judge,
+    listMcpTools: () => Promise.resolve([]),
+    onCall: () => {},
+    onRefusal: () => {},
+  });
   await gate.answerHook({ session_id: 's', tool_use_id: 'c', tool_name: 'Bash', tool_input: input });
   expect(judged).toEqual([{ name: 'PowerShell', input }]);
   // `findCall` returns the name that the pages show, which is "Bash" for all shells.

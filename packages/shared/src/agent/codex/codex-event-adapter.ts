@@ -89,6 +89,14 @@ export class CodexEventAdapter extends BaseEventAdapter {
     return text ? [{ type: 'text_delta', text, isIntermediate, turnId: this.#textId(itemId) }] : [];
   }
 
+  /**
+   * Shows the text before a call, which Codex reports only after the user has allowed it. The text often explains why the
+   * call is needed.
+   */
+  expectCall(): AgentEvent[] {
+    return this.#endText(true);
+  }
+
   /** Shows a refused call that the app-server does not report. */
   showRefused(toolUseId: string, { name, input }: ToolCall, reason: string): AgentEvent[] {
     return this.#settleText([

@@ -18,6 +18,8 @@ export interface GateOptions {
    * far, such as `mcp__my-source__search`.
    */
   listMcpTools(isCalled: (server: string) => boolean): Promise<string[]>;
+  /** Called before a call is judged, which can take long if the user is asked. */
+  onCall(threadId: string): void;
   /**
    * Called for a refused call. `call` is set if the hook has refused it. Codex does not report such a call, so the
    * receiver must show it.
@@ -66,6 +68,7 @@ export class CodexGate {
   async answerHook(body: unknown): Promise<Verdict> {
     const { session_id, agent_id, tool_use_id: id, tool_name, tool_input } = hookSchema.parse(body);
     const threadId = agent_id ?? session_id;
+    this.#options.onCall(threadId);
     // Forgets an earlier call with the same id, because the provider chooses the ids and may repeat one.
     this.#passed.delete(keyOf(threadId, id));
     let call = toToolCall(tool_name, tool_input);
@@ -202,7 +205,7 @@ export class CodexGate {
  * it knows. Any other model sends the patch in a command, which Codex recognizes.
  */
 function findPatchIn(command: string): string | undefined {
-  return /^\s*apply_patch <<\s*'(\w+)'\n((?:(?!\1\n).*\n)+)\1\s*$/.exec(command)?.[2];
+  return /^\s*apply_patch *<<\s*(['"]?)([\w-]+)\1\n((?:(?!\2\n).*\n)+)\2\s*$/.exec(command)?.[3];
 }
 
 /** Whether Codex runs commands in PowerShell. Codex uses the user's login shell, but reports every shell as "Bash". */

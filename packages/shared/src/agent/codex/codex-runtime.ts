@@ -208,6 +208,9 @@ export class CodexRuntime implements Runtime {
         }
         return [...this.#tools].flatMap(([server, tools]) => tools.map(({ name }) => `mcp__${server}__${name}`));
       },
+      onCall: (threadId) => {
+        if (threadId === this.#threadId) this.#turn?.adapter.expectCall().forEach(this.#turn.tell);
+      },
       onRefusal: ({ threadId, id, reason, call }) => {
         const turn = this.#turn;
         if (!turn || threadId !== this.#threadId) return;

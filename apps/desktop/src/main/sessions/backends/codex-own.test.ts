@@ -79,6 +79,16 @@ test('the folder of a command and a patch inside a command are checked, although
   ]);
 });
 
+test('the text before a call is shown while the user is asked', async () => {
+  const chat = await TestChat.start(stage, 'ask');
+  chat.replies = ['never answered'];
+  const turn = chat.send('Make it', [{ text: 'I need a file.', tool: command('touch made') }, { text: 'Done' }]);
+  const shown = { type: 'text_complete', text: 'I need a file.', isIntermediate: true };
+  await eventually(() => expect(chat.events).toContainEqual(expect.objectContaining(shown)));
+  chat.sessions.cancelProcessing(chat.id);
+  await turn;
+});
+
 /** Adds a connection with one model, and starts a session on it. */
 function startWithModel(model: string, mode: PermissionMode = 'safe'): Promise<TestChat> {
   const slug = model.replaceAll('/', '-');
@@ -89,15 +99,17 @@ function startWithModel(model: string, mode: PermissionMode = 'safe'): Promise<T
 }
 
 test('a model that Codex does not know edits files with a command, which is judged as a patch', async () => {
-  const patching = (path: string) =>
-    command(`apply_patch <<'EOF'\n*** Begin Patch\n*** Add File: ${path}\n+x\n*** End Patch\nEOF`);
+  const patching = (path: string, mark = "'EOF'") => {
+    const end = mark.replaceAll(/['"]/g, '');
+    return command(`apply_patch <<${mark}\n*** Begin Patch\n*** Add File: ${path}\n+x\n*** End Patch\n${end}`);
+  };
   const inExplore = await startWithModel('own-model');
-  const plan = join(inExplore.folder, 'plans', 'plan.md');
-  expect(await inExplore.call(patching(plan), patching('made'))).toMatchObject([
-    { toolName: 'Edit', isError: false },
-    { isError: true },
-  ]);
-  expect([existsSync(plan), inExplore.has('made')]).toEqual([true, false]);
+  const marks = ["'EOF'", 'EOF', '"END-PATCH"'];
+  const plans = marks.map((_, index) => join(inExplore.folder, 'plans', `${index}.md`));
+  const calls = [...plans.map((plan, index) => patching(plan, marks[index])), patching('$HOME/made', 'EOF')];
+  const written = { toolName: 'Edit', isError: false };
+  expect(await inExplore.call(...calls)).toMatchObject([written, written, written, { isError: true }]);
+  expect(plans.filter((plan) => !existsSync(plan))).toEqual([]);
 
   const chat = await startWithModel('own-model', 'ask');
   chat.replies = ['yes', 'no'];
