@@ -201,7 +201,8 @@ export class CodexEventAdapter extends BaseEventAdapter {
       }
       case 'mcpToolCall': {
         const text = textOfBlocks(item.result?.content ?? []);
-        return finish(item.error?.message ?? (text || 'Success'), hasFailed || Boolean(item.error));
+        const failure = item.error?.message.replace(/\n+Stack backtrace:\n[^]*/, '');
+        return finish(failure ?? (text || 'Success'), hasFailed || Boolean(item.error));
       }
       case 'webSearch':
         return finish(`Web search completed for: "${item.query}"`);

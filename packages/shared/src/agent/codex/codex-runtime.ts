@@ -77,6 +77,7 @@ export class CodexRuntime implements Runtime {
    * to start all servers again to list them.
    */
   readonly #tools = new Map<string, { name: string; annotations?: ToolHints }[]>();
+  readonly #unreachedServers = new Set<string>();
   #turn: CodexTurn | undefined;
   #isKilled = false;
 
@@ -113,6 +114,10 @@ export class CodexRuntime implements Runtime {
 
   async isAlive(): Promise<boolean> {
     return this.#client?.isConnected === true;
+  }
+
+  async findUnreachedServers(): Promise<string[]> {
+    return [...this.#unreachedServers];
   }
 
   async open(threadId: string | null): Promise<string> {
@@ -253,8 +258,9 @@ export class CodexRuntime implements Runtime {
   #hear(notice: Notice | undefined): void {
     if (!notice) return;
     this.#gate?.hear(notice);
-    if (notice.method === 'mcpServer/startupStatus/updated' && /timed out/.test(notice.error ?? '')) {
-      this.#conversation?.onSilentServer(notice.name);
+    if (notice.method === 'mcpServer/startupStatus/updated' && notice.error) {
+      if (/timed out/.test(notice.error)) this.#conversation?.onSilentServer(notice.name);
+      else this.#unreachedServers.add(notice.name);
     }
     const turn = this.#turn;
     // Ignores notifications from the threads of sub-agents, because their end is not the end of the turn.

@@ -89,6 +89,15 @@ export class CopilotRuntime implements Runtime {
     }
   }
 
+  async findUnreachedServers(): Promise<string[]> {
+    const { mcp } = this.#requireSession().rpc;
+    const names = Object.keys(this.#conversation?.servers ?? {});
+    const states = await this.#whileAlive(() =>
+      Promise.all(names.map((serverName) => mcp.isServerRunning({ serverName }))),
+    );
+    return names.filter((_, index) => !states[index]?.running);
+  }
+
   async open(id: string | null): Promise<string> {
     const conversation = this.#conversation;
     if (!conversation) throw new Error('Copilot was started without a conversation');
@@ -209,13 +218,10 @@ export class CopilotRuntime implements Runtime {
    */
   async #leaveSilentServers(isWaiting: () => boolean): Promise<void> {
     const { mcp } = this.#requireSession().rpc;
-    const { servers = {}, onSilentServer } = this.#conversation ?? {};
-    const isRunning = async (serverName: string) => (await mcp.isServerRunning({ serverName })).running;
-    const states = await Promise.all(Object.keys(servers).map(async (name) => ({ name, isUp: await isRunning(name) })));
-    const silent = states.filter(({ isUp }) => !isUp);
-    for (const { name } of silent) onSilentServer?.(name);
+    const silent = await this.findUnreachedServers();
+    for (const name of silent) this.#conversation?.onSilentServer(name);
     for (let waited = 0; isWaiting() && waited < LAST_CHANCE_MS; waited += 100) {
-      for (const { name } of silent) endProcessesWith(`ZORVA_SERVER_ID=${this.#serverIdOf(name)}`);
+      for (const name of silent) endProcessesWith(`ZORVA_SERVER_ID=${this.#serverIdOf(name)}`);
       await sleep(100);
     }
     if (isWaiting()) await mcp.moveLoadingToBackground();

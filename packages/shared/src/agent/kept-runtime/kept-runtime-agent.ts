@@ -46,6 +46,12 @@ interface KeptRuntimeTurn extends TurnRequest {
  */
 const LAST_EVENTS: AgentEvent['type'][] = ['tool_start', 'tool_result', 'text_complete'];
 
+/**
+ * Matches the runtimes' errors for calls of a tool server that has ended or never answers. A server that was started
+ * again may also never answer, because it does not know the old connection.
+ */
+const BROKEN_CONNECTION = /Transport closed|timed out awaiting/;
+
 /** The time limit of an interrupt, which usually takes a tenth of a second. */
 const INTERRUPT_LIMIT_MS = 3000;
 const HINTS_LIMIT_MS = 20_000;
@@ -250,6 +256,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     const { server, tool = '' } = parseMcpName(result.toolName ?? '') ?? {};
     if (!result.isError)
       return server === 'session' ? this.handleSessionMcpToolCompletion(tool, result.input) : undefined;
+    if (server && BROKEN_CONNECTION.test(result.result)) this.#keeper.noteBrokenServer(server);
     const { sourceSlug } = this.sourceManager.detectInactiveSourceToolError(result.toolName ?? '', result.result) ?? {};
     if (!sourceSlug) return;
     if (!(await this.onSourceActivationRequest?.(sourceSlug)) || turn.stopReason) return;

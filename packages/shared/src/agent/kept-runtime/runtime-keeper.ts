@@ -1,7 +1,11 @@
 import { realpathSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { McpServerConfig } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
+import { validateMcpConnection } from '../../mcp/index.ts';
 import { getSessionPath } from '../../sessions/index.ts';
+import { SERVER_START_LIMIT_MS } from '../../source-servers/index.ts';
 import { createLogger, ensureFolder } from '../../utils/index.ts';
 import type { ToolCall } from '../gate/tool-call.ts';
 import { guardAgainstCrash } from './crash-guard.ts';
@@ -35,6 +39,11 @@ interface Kept {
   process: RuntimeProcess;
   loopback: Loopback;
   settings: string;
+  servers: Conversation['servers'];
+  /** The names of the tool servers whose connection broke. */
+  brokenServers: Set<string>;
+  /** The running check of lost tool servers. Stays if one of them responds again. */
+  check?: Promise<boolean>;
   conversationId?: string;
 }
 
@@ -43,6 +52,9 @@ interface Kept {
  * second.
  */
 const IDLE_LIMIT_MS = 10 * 60_000;
+
+/** How long a message waits for the check of lost tool servers. A later result is used by the next message. */
+const CHECK_LIMIT_MS = 2000;
 
 /** Keeps a session's runtime running between turns. Starts a new one if it has ended or its settings have changed. */
 export class RuntimeKeeper<Access> {
@@ -69,7 +81,9 @@ export class RuntimeKeeper<Access> {
     clearInterval(this.#idleTimer);
     const kept = this.#kept;
     const isSame = id && kept?.conversationId === id && kept.settings === JSON.stringify(settings);
-    if (isSame && (await kept.process.runtime.isAlive())) return { runtime: kept.process.runtime, conversationId: id };
+    if (isSame && (await kept.process.runtime.isAlive()) && !(await hasReturnedServer(kept))) {
+      return { runtime: kept.process.runtime, conversationId: id };
+    }
     await this.end(); // two runtimes would write to the same conversation
     signal.throwIfAborted();
     try {
@@ -78,6 +92,11 @@ export class RuntimeKeeper<Access> {
       await this.end();
       throw error;
     }
+  }
+
+  /** Called with the name of a tool server whose connection broke. */
+  noteBrokenServer(name: string): void {
+    this.#kept?.brokenServers.add(name);
   }
 
   /**
@@ -114,17 +133,18 @@ export class RuntimeKeeper<Access> {
     const env = { ...this.#owner.env, ZORVA_SESSION_DIR: sessionDir };
     const process = new RuntimeProcess((place) => this.#kind.create(access, place), { home, cwd, env });
     const loopback = new Loopback();
-    const kept: Kept = { process, loopback, settings: JSON.stringify(settings) };
+    const kept: Kept = { process, loopback, settings: JSON.stringify(settings), servers: {}, brokenServers: new Set() };
     this.#kept = kept;
 
     const { runtime, serverMark: mark } = process;
     guardAgainstCrash(mark);
     loopback.serve('/call-llm', callLlm);
     await loopback.start();
+    kept.servers = prepareToolServers(tools, { workspaceRoot, sessionId, listSessionTools, home, loopback, mark });
     const conversation: Conversation = {
       model,
       systemPrompt,
-      servers: prepareToolServers(tools, { workspaceRoot, sessionId, listSessionTools, home, loopback, mark }),
+      servers: kept.servers,
       judge: (call, where = cwd) => judge(call, where),
       shorten,
       onSilentServer(name) {
@@ -133,6 +153,7 @@ export class RuntimeKeeper<Access> {
         const { [name]: _, ...servers } = tools.servers;
         tools.servers = servers;
         kept.settings = JSON.stringify(settings);
+        delete kept.servers[name];
         onSilentServer(name);
       },
       serve: (path, answer) => loopback.serve(path, answer),
@@ -145,4 +166,26 @@ export class RuntimeKeeper<Access> {
     });
     return { runtime, conversationId: kept.conversationId };
   }
+}
+
+/**
+ * Checks whether a lost tool server responds again. Its tools are then available after a new start, because a runtime
+ * connects to its servers only once.
+ */
+async function hasReturnedServer(kept: Kept): Promise<boolean> {
+  const { process, servers, brokenServers } = kept;
+  const names = new Set([...brokenServers, ...(await process.runtime.findUnreachedServers())]);
+  const lost = [...names].flatMap((name) => servers[name] ?? []);
+  if (lost.length === 0) return false;
+  kept.check ??= isAnyResponding(lost).then((hasReturned) => {
+    if (!hasReturned) kept.check = undefined;
+    return hasReturned;
+  });
+  return Promise.race([kept.check, sleep(CHECK_LIMIT_MS, false, { ref: false })]);
+}
+
+async function isAnyResponding(servers: McpServerConfig[]): Promise<boolean> {
+  const options = { timeout: SERVER_START_LIMIT_MS };
+  const results = await Promise.all(servers.map((server) => validateMcpConnection(server, options)));
+  return results.some((result) => 'tools' in result);
 }

@@ -6,7 +6,7 @@ import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { getSessionPath } from '@zorva-agent/shared/sessions';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { inWords, SLUG, TestChat, type Stage } from './test-stage.ts';
+import { inRepository, inWords, SLUG, TestChat, type Stage } from './test-stage.ts';
 
 const MINUTE_MS = 60_000;
 
@@ -34,6 +34,25 @@ export function testKeptRuntime(stage: Stage): void {
     expect(inWords(await chat.send('Go on'))).toEqual(['assistant: ok']);
     expect(chat.lastRequest()).toContain('echo river');
     expect(chat.lastRequest()).not.toContain('conversation_recovery');
+  });
+
+  test('a source works again after its server could not start, and after it has ended', async () => {
+    const chat = await TestChat.start(stage, 'allow-all');
+    const script = join(chat.project, 'server.mjs');
+    const mcp = { transport: 'stdio', command: process.execPath, args: [script], env: { PROJECT: chat.project } };
+    await chat.addSource('my-src', { type: 'mcp', mcp });
+    const sum = backend.mcp('my-src', 'get-sum', { a: 1, b: 2 });
+    await chat.send('Hello');
+    const program = inRepository('node_modules/@modelcontextprotocol/server-everything/dist/index.js');
+    writeFile(script, `import ${JSON.stringify(program)};`);
+    const worksAgain = () => expect.poll(() => chat.call(sum)).toMatchObject([{ isError: false }]);
+    await worksAgain();
+
+    const servers = findProcessesWith(`PROJECT=${chat.project}`);
+    expect(servers).toHaveLength(1);
+    for (const { pid } of servers) process.kill(pid);
+    expect((await chat.call(sum))[0]?.toolResult).toMatch(/Transport closed$/);
+    await worksAgain();
   });
 
   test('a file that a command prints has its own line numbers, or none, and a failed command has its exit code', async () => {
