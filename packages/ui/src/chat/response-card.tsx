@@ -1,6 +1,7 @@
 import { Check, ChevronDown, FileText } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { cn } from '../lib/cn.ts';
+import { withoutUnfinishedMarkup } from '../markdown/arriving-text.ts';
 import { Markdown } from '../markdown/markdown.tsx';
 import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
 import { CopyAction, FullscreenButton, SHOWN_ON_HOVER, TextButton } from '../ui/buttons.tsx';
@@ -75,7 +76,8 @@ export function ResponseCard(props: ResponseCardProps) {
         {variant === 'plan' && <PlanStrip />}
         <div
           ref={isArriving ? followReader : undefined}
-          className="response-body overflow-y-auto px-5 py-4 text-sm select-text"
+          // Keeps room for the scroll bar, because otherwise all lines would break anew when it appears.
+          className="response-body overflow-y-auto py-4 pr-2.5 pl-5 text-sm select-text [scrollbar-gutter:stable]"
         >
           <Markdown onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
             {shownText}
@@ -197,5 +199,5 @@ function useThrottled(text: string, isThrottled: boolean): string {
     const timer = setTimeout(show, shownAt.current + STREAMING_BUFFER_CONFIG.CONTENT_THROTTLE_MS - Date.now());
     return () => clearTimeout(timer);
   }, [text, isThrottled]);
-  return isThrottled ? shown : text;
+  return isThrottled ? withoutUnfinishedMarkup(shown) : text;
 }
