@@ -21,6 +21,8 @@ const CODE_LANGUAGE_ALIASES = new Map(
 /** Longer texts are not highlighted. */
 export const MAX_HIGHLIGHTED_LENGTH = 80_000;
 const CACHE_SIZE = 200;
+/** The browser lays out a block again only if the block has changed, so code that is still arriving stays cheap. */
+const LINES_PER_BLOCK = 40;
 const ITALIC = 1;
 const BOLD = 2;
 
@@ -43,25 +45,31 @@ export function resolveLanguage(language: string): string {
  */
 export const HighlightedCode = memo(function HighlightedCode({ code, language }: { code: string; language: string }) {
   const lines = useHighlighting(code, resolveLanguage(language));
+  if (!lines) return <code>{code}</code>;
+  const blockCount = Math.ceil(lines.length / LINES_PER_BLOCK);
   return (
-    <code>
-      {lines?.map((tokens, line) => (
-        <Fragment key={line}>
-          {line > 0 && '\n'}
-          {tokens.map(({ content, color, fontStyle = 0 }, index) => (
-            <span
-              key={index}
-              style={{
-                color,
-                fontStyle: fontStyle & ITALIC ? 'italic' : undefined,
-                fontWeight: fontStyle & BOLD ? 600 : undefined,
-              }}
-            >
-              {content}
-            </span>
+    <code className="block">
+      {Array.from({ length: blockCount }, (_, block) => (
+        <span key={block} className="block">
+          {lines.slice(block * LINES_PER_BLOCK, (block + 1) * LINES_PER_BLOCK).map((tokens, line) => (
+            <Fragment key={line}>
+              {tokens.map(({ content, color, fontStyle = 0 }, index) => (
+                <span
+                  key={index}
+                  style={{
+                    color,
+                    fontStyle: fontStyle & ITALIC ? 'italic' : undefined,
+                    fontWeight: fontStyle & BOLD ? 600 : undefined,
+                  }}
+                >
+                  {content}
+                </span>
+              ))}
+              {block * LINES_PER_BLOCK + line < lines.length - 1 && '\n'}
+            </Fragment>
           ))}
-        </Fragment>
-      )) ?? code}
+        </span>
+      ))}
     </code>
   );
 });
@@ -96,6 +104,8 @@ function continueLines({ code: before, lines }: Highlighted, code: string): Line
 }
 
 function remember(key: string, lines: Lines): void {
+  // Arriving code is highlighted several times a second. Only its latest state is kept.
+  for (const known of cache.keys()) if (key.startsWith(known)) cache.delete(known);
   cache.set(key, lines);
   const [oldest = ''] = cache.keys();
   if (cache.size > CACHE_SIZE) cache.delete(oldest);
