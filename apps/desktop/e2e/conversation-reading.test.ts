@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { longConversation, openSession, storedMessages, VIEWPORT } from './conversation-helpers.ts';
@@ -20,6 +21,7 @@ beforeAll(async () => {
       }
       await addSession({ id: 'hay', name: 'Hay', messages });
       await addSession({ id: 'new', name: 'New', permissionMode: 'allow-all' });
+      await addSession({ id: 'plan', name: 'Plan', permissionMode: 'safe' });
       await addSession({ id: 'short', name: 'Short', messages: storedMessages({ type: 'user', content: 'Hi' }) });
     },
   });
@@ -172,6 +174,20 @@ test('a comment stays in its place while a row appears above it, and the next te
   }
   expect(places.length).toBeGreaterThan(10);
   expect(Math.max(...places) - Math.min(...places)).toBeLessThan(3);
+});
+
+test('a plan can be read from its start, also after a long comment', async () => {
+  const line = '合計は一度だけ丸めます。';
+  sample.write('sessions/plan/plans/plan.md', `計画の始まり。\n\n${`${line}\n\n`.repeat(40)}`);
+  const planPath = join(sample.workspace.rootPath, 'sessions/plan/plans/plan.md');
+  const submit = { name: 'mcp__session__SubmitPlan', input: { planPath } };
+  sample.provider.use({ when: 'Plan it', reply: { text: line.repeat(60), tool: submit, pieces: 10, delayMs: 200 } });
+  await openSession(page, 'plan');
+  await send(page, 'Plan it');
+  await page.getByText('Accept Plan').waitFor();
+  await isAtEnd();
+  const view = await page.locator(VIEWPORT).boundingBox();
+  expect(await placeAtRest(page.getByText('計画の始まり。'))).toBeGreaterThan(view?.y ?? Infinity);
 });
 
 test('the scroll position is kept when content shrinks and grows within a frame, and at the end also when zooming', async () => {

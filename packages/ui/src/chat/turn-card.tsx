@@ -133,22 +133,26 @@ function TurnParts(props: TurnCardProps) {
           isLastResponse={isLastResponse && plan === plans.at(-1)}
         />
       ))}
-      <Collapse isOpen={shown !== undefined}>
-        {shown && (
-          // The padding makes room for the button on the card's edge and for its shadow, which would be cut off.
-          <div className="-mt-3 -mb-1 pt-3 pb-1">
-            <ResponseCard
-              key={shown.id}
-              {...cardOf(shown.response.text)}
-              className={cn(animateResponse && 'conversation-rise-in')}
-              variant={shown.response.isPlan ? 'plan' : 'response'}
-              isStreaming={shown.response.isStreaming}
-              streamStartTime={shown.response.streamStartTime}
-              isLastResponse={isLastResponse}
-            />
-          </div>
-        )}
-      </Collapse>
+      {/* Without an animation, a plan takes the place of the last comment at once. Otherwise, the view would keep the
+          comment in its place while it closes, and the start of the plan would be out of view. */}
+      {(shown || plans.length === 0) && (
+        <Collapse isOpen={shown !== undefined}>
+          {shown && (
+            // The padding makes room for the button on the card's edge and for its shadow, which would be cut off.
+            <div className="-mt-3 -mb-1 pt-3 pb-1">
+              <ResponseCard
+                key={shown.id}
+                {...cardOf(shown.response.text)}
+                className={cn(animateResponse && 'conversation-rise-in')}
+                variant={shown.response.isPlan ? 'plan' : 'response'}
+                isStreaming={shown.response.isStreaming}
+                streamStartTime={shown.response.streamStartTime}
+                isLastResponse={isLastResponse}
+              />
+            </div>
+          )}
+        </Collapse>
+      )}
     </div>
   );
 }
