@@ -308,6 +308,12 @@ test('the search marks the visible matches, moves between them, and does not cha
   await send(page, '!say another needle');
   await page.locator('article', { hasText: 'another needle' }).waitFor();
   await expect.poll(() => marked('search-match')).toHaveLength(5);
+  const text = `The needle of an answer that is still arriving.${' More.'.repeat(200)}`;
+  sample.provider.use({ when: 'Slowly', reply: { text, pieces: 40, delayMs: 100 } });
+  await send(page, 'Slowly');
+  await expect.poll(() => marked('search-match')).toHaveLength(6);
+  expect(await page.locator('[data-processing]').count()).toBe(1);
+  await page.locator('[data-processing]').waitFor({ state: 'detached' });
   await searchBox.fill('');
   await expect.poll(() => marked('search-match')).toEqual([]);
 

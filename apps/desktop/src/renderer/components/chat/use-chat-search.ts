@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import type { AssistantTurn } from '@zorva-agent/ui/chat/turn-utils.ts';
 import { countOccurrences, findRanges, searchPattern } from './find-text.ts';
 import type { ChatTurn } from './turns.ts';
 
@@ -58,7 +59,10 @@ export function useChatSearch({ query, turns, listRef, onReveal }: Options): Cha
   const isChosen = choice.pattern === pattern;
   const index = isChosen ? Math.max(0, Math.min(choice.index, matches.length - 1)) : 0;
   const current = matches[index];
-  const target = isChosen || matches.length === 1 ? current : undefined;
+  const currentTurn = turns[current?.turnIndex ?? -1];
+  // Does not move to an answer that is still arriving, because the view would then stop following it.
+  const isArriving = currentTurn?.type === 'assistant' && !currentTurn.isComplete;
+  const target = isChosen || (matches.length === 1 && !isArriving) ? current : undefined;
   const range = target && marks.get(target.turnKey)?.[target.indexInTurn];
 
   const targetId = target && `${query}\n${target.turnKey}\n${target.indexInTurn}`;
@@ -92,11 +96,19 @@ export function useChatSearch({ query, turns, listRef, onReveal }: Options): Cha
 function findInTurns(turns: ChatTurn[], pattern: RegExp): Match[] {
   return turns.flatMap((turn, turnIndex) => {
     if (turn.type === 'auth-request') return [];
-    const text =
-      turn.type === 'assistant' ? (turn.response?.text ?? '') : (turn.message.notice ?? turn.message.content);
+    const text = turn.type === 'assistant' ? textOfAnswer(turn) : (turn.message.notice ?? turn.message.content);
     const length = countOccurrences(text, pattern);
     return Array.from({ length }, (_, indexInTurn) => ({ turnKey: turn.turnKey, turnIndex, indexInTurn }));
   });
+}
+
+/**
+ * While the agent works, the turn's card shows one of its comments or the text that is arriving. So all of them are
+ * searched, and `useChatSearch` leaves out the matches that are not visible.
+ */
+function textOfAnswer({ response, activities, isComplete }: AssistantTurn): string {
+  if (response || isComplete) return response?.text ?? '';
+  return activities.map(({ type, content }) => (type === 'intermediate' ? content : '')).join('\n');
 }
 
 /**
