@@ -160,13 +160,19 @@ test('a comment stays in its place while a row appears above it, and the next te
   const places: number[] = [];
   for (const start of ['最初', '次', '最後']) {
     const line = page.locator('article p', { hasText: start });
-    // Measures after each frame has been drawn, until the next text takes the place of this one.
+    // Measures in each frame, until the next text takes the place of this one. A resize observer is called directly
+    // before the frame is drawn. At any other time, the view may not have been scrolled to its new position yet.
     const tops = await line.evaluate(async (shown) => {
-      const measured = [];
-      while (shown.isConnected && measured.length < 1000) {
-        measured.push(shown.getBoundingClientRect().top);
-        if (!document.querySelector('[data-processing]')) break;
-        await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+      const measured: number[] = [];
+      while (shown.isConnected && measured.length < 1000 && document.querySelector('[data-processing]')) {
+        await new Promise<void>((resolve) => {
+          const frame = new ResizeObserver(() => {
+            measured.push(shown.getBoundingClientRect().top);
+            frame.disconnect();
+            resolve();
+          });
+          requestAnimationFrame(() => frame.observe(document.body));
+        });
       }
       return measured;
     });
