@@ -147,6 +147,22 @@ test('an answer can be read from its start while it arrives, and then neither it
   expect(await card?.evaluate((element) => element.isConnected && element.textContent)).toContain('第60段落');
 });
 
+test('a reader who follows the end of an answer also sees its last words', async () => {
+  const text = Array.from({ length: 40 }, (_, number) => `${number + 1}行目です。`).join('\n\n');
+  sample.provider.use({ when: 'Count', reply: { text, pieces: 20, delayMs: 200 } });
+  await openSession(page, 'short');
+  await send(page, 'Count');
+  await page.locator('article').getByText('25行目').waitFor();
+  const body = page.locator('article .response-body');
+  await body.hover();
+  await page.mouse.wheel(0, 5000);
+  const distance = () => body.evaluate((box) => box.scrollHeight - box.scrollTop - box.clientHeight);
+  await expect.poll(distance).toBeLessThan(2);
+  await page.locator('[data-processing]').waitFor({ state: 'detached' });
+  await page.locator('article').getByText('40行目').waitFor();
+  await expect.poll(distance).toBeLessThan(2);
+});
+
 test('a comment stays in its place while a row appears above it, and the next text takes this place', async () => {
   const comment = (start: string) => ({
     text: `${start}。${'合計は一度だけ丸めます。'.repeat(20)}`,

@@ -57,6 +57,8 @@ export function ResponseCard(props: ResponseCardProps) {
   if (!isShown && !isHeldBack) setShown(true);
   const isArriving = isStreaming && variant !== 'plan';
   const shownText = useThrottled(text, isArriving);
+  // Also follows the last words, which are drawn when the text is complete.
+  const [followsReader] = useState(isArriving);
   if (isHeldBack) return null;
 
   return (
@@ -75,7 +77,7 @@ export function ResponseCard(props: ResponseCardProps) {
       <div className="overflow-hidden rounded-[inherit]">
         {variant === 'plan' && <PlanStrip />}
         <div
-          ref={isArriving ? followReader : undefined}
+          ref={followsReader ? followReader : undefined}
           // Keeps room for the scroll bar, because otherwise all lines would break anew when it appears.
           className="response-body overflow-y-auto py-4 pr-2.5 pl-5 text-sm select-text [scrollbar-gutter:stable]"
         >
