@@ -9,6 +9,8 @@ const TOP_DISTANCE = 100;
 const SETTLE_MS = 500;
 /** In this time, the smooth scrolling covers about two thirds of the remaining distance. */
 const GLIDE_MS = 70;
+/** After a longer frame, the smooth scrolling continues as after this time. Otherwise, it would jump. */
+const MAX_FRAME_MS = 35;
 /**
  * The smooth scrolling pauses for this long after the reader scrolls up. Without the pause, it would undo the reader's
  * small steps.
@@ -165,7 +167,8 @@ export class ScrollFollower {
       const now = performance.now();
       if (now - this.#pulledAt > PULL_MS) {
         if (distance <= 2) return this.#moveTo(this.#viewport.scrollHeight);
-        this.#moveTo(this.#viewport.scrollTop + Math.max(2, distance * (1 - Math.exp((before - now) / GLIDE_MS))));
+        const elapsed = Math.min(now - before, MAX_FRAME_MS);
+        this.#moveTo(this.#viewport.scrollTop + Math.max(2, distance * (1 - Math.exp(-elapsed / GLIDE_MS))));
       }
       before = now;
       this.#glide = requestAnimationFrame(step);
