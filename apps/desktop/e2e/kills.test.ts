@@ -55,7 +55,7 @@ test('a busy turn is saved as it goes on', async () => {
   expect(stored('busy')).toMatchObject([{ content: 'Count' }, { type: 'tool', toolResult: 'first' }, {}]);
   await sample.restart();
   const again = await openIn('busy');
-  await expect.poll(() => shown(again)).toMatch(new RegExp(`n${last}\\b`));
+  await expect.poll(() => shown(again)).toMatch(new RegExp(`n${last}\\b[^]*Response interrupted`));
 });
 
 test('a message whose answer has not begun is answered after the next start', async () => {

@@ -109,6 +109,8 @@ interface MessageContent {
    * must not send it.
    */
   queuedBy?: string;
+  /** Set while the agent answers the message. If the application is killed meanwhile, it stays set. */
+  isBeingAnswered?: boolean;
   /** The agent's own history lacks the message. The user's next message quotes it. */
   isUnseen?: boolean;
 }

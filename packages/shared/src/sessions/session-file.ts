@@ -78,7 +78,7 @@ function readAllVersions(file: string): StoredSession | null {
  * in the file. A waiting message no longer waits, because the computer that wrote it sends it.
  */
 function asFinished(message: StoredMessage): StoredMessage[] {
-  return message.isPartial ? [] : [{ ...message, isQueued: undefined }];
+  return message.isPartial ? [] : [{ ...message, isQueued: undefined, isBeingAnswered: undefined }];
 }
 
 export function readSessionJsonl(file: string): StoredSession | null {

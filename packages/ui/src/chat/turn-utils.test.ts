@@ -50,9 +50,16 @@ describe('grouping', () => {
     ).toBe(kinds),
   );
 
-  test('an answer that was cut off by a kill does not look complete', () => {
-    const turns = group(user, { ...answer('One, tw'), isPartial: true }, user);
-    expect(turns).toMatchObject([{}, { response: { text: 'One, tw' } }, { message: stopped }, { type: 'user' }]);
+  test.each<[string, Draft[]]>([
+    ['in the middle of a text', [answer('One, tw')]],
+    ['in the middle of a call', [{ ...done('Bash'), isError: true, toolResult: 'Interrupted' }]],
+    ['while the model was thinking', []],
+  ])('an answer that was cut off by a kill does not look complete: %s', (_, drafts) => {
+    const question = { ...user, isBeingAnswered: true };
+    const isNoted = (...others: Draft[]) =>
+      group(question, ...drafts, ...others).filter(({ type }) => type === 'system').length;
+    expect([isNoted(), isNoted(user, answer('B')), isNoted(stopped)]).toEqual([1, 1, 1]);
+    expect(group(question, ...drafts, user).at(-2)).toMatchObject({ message: { content: stopped.content } });
   });
 
   test('text that still arrives is a running row, not the answer', () => {

@@ -45,7 +45,7 @@ export function groupMessagesByTurn(messages: readonly Message[], isWorking = tr
   const turns: Turn[] = [];
   let open: AssistantTurn | undefined;
 
-  for (const message of messages.toSorted((a, b) => a.timestamp - b.timestamp)) {
+  for (const message of noteCutAnswers(messages.toSorted((a, b) => a.timestamp - b.timestamp))) {
     const { role, timestamp } = message;
     if (open && message.statusType === 'compaction_complete') {
       completeCompaction(open, message);
@@ -55,7 +55,6 @@ export function groupMessagesByTurn(messages: readonly Message[], isWorking = tr
       if (!open.isComplete) continue;
       turns.push(closeTurn(open));
       open = undefined;
-      if (message.isPartial) turns.push(noticeOfCut(message));
     } else if (['user', 'auth-request', 'error', 'warning', 'info'].includes(role)) {
       if (open) turns.push(role === 'info' ? interruptTurn(open) : closeTurn({ ...open, isComplete: true }));
       open = undefined;
@@ -66,12 +65,29 @@ export function groupMessagesByTurn(messages: readonly Message[], isWorking = tr
 }
 
 /**
- * Creates the note "Response interrupted" after a text that is incomplete because the application was killed. If the
- * user stopped the text, the session already contains this note.
+ * Adds the note "Response interrupted" to each answer during which the application was killed. If the user has stopped
+ * an answer, the session already contains this note.
  */
-function noticeOfCut({ id, timestamp }: Message): SystemTurn {
-  const message: Message = { id: `${id}-cut`, role: 'info', content: 'Response interrupted', timestamp };
-  return { type: 'system', message, timestamp };
+function noteCutAnswers(messages: Message[]): Message[] {
+  const noted: Message[] = [];
+  let question: Message | undefined;
+  const endAnswer = () => {
+    if (!question?.isBeingAnswered) return;
+    const { id, timestamp } = question;
+    noted.push({ id: `${id}-cut`, role: 'info', content: 'Response interrupted', timestamp });
+  };
+  for (const message of messages) {
+    const { role, statusType } = message;
+    if (role === 'user') {
+      endAnswer();
+      question = message;
+    } else if (role === 'error' || (role === 'info' && !statusType)) {
+      question = undefined; // The message already says how the answer has ended.
+    }
+    noted.push(message);
+  }
+  endAnswer();
+  return noted;
 }
 
 /** Moves the text that is still arriving to the turn's response, so that it can be read before it is complete. */

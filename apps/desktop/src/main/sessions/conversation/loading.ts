@@ -120,20 +120,20 @@ export async function getSession(registry: SessionRegistry, sessionId: string): 
   if (!session.turn) watchBackground(session);
   return {
     ...toPageSession(session),
-    messages: withoutTakenMark(withStreamedText(session), session),
+    messages: withoutTurnMarks(withStreamedText(session), session),
     messageCount: undefined, // left out, because the header's count may be out of date
     sessionFolderPath: getSessionPath(session.workspace.rootPath, sessionId),
   };
 }
 
 /**
- * Removes the mark `isQueued` from the running turn's message, so that windows do not show it as waiting. The session
- * itself keeps the mark until the agent answers.
+ * Removes the marks from the running turn's message, so that windows do not show it as waiting, or its answer as cut
+ * off. The session itself keeps them, because they must be in the file if the application is killed.
  */
-function withoutTakenMark(messages: Message[], { turn }: ManagedSession): Message[] {
-  const index = messages.findIndex(({ id, isQueued }) => isQueued && id === turn?.outgoing.messageId);
+function withoutTurnMarks(messages: Message[], { turn }: ManagedSession): Message[] {
+  const index = messages.findIndex(({ id }) => id === turn?.outgoing.messageId);
   const message = messages[index];
-  return message ? messages.with(index, { ...message, isQueued: false }) : messages;
+  return message ? messages.with(index, { ...message, isQueued: false, isBeingAnswered: undefined }) : messages;
 }
 
 function loadWorkspaceSessions(registry: SessionRegistry, workspace: Workspace): void {

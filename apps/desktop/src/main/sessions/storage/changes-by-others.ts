@@ -205,9 +205,10 @@ function mergeMessages(
 }
 
 /** Whether the message is still waiting, being written or running. A later version of it is finished. */
-function isUnfinished({ isQueued, isPartial, toolStatus, toolResult }: Message | StoredMessage): boolean {
+function isUnfinished(message: Message | StoredMessage): boolean {
+  const { isQueued, isBeingAnswered, isPartial, toolStatus, toolResult } = message;
   // A call without a result is read as "Interrupted", although another instance may still be running it.
-  return Boolean(isQueued || isPartial || toolStatus === 'executing' || toolResult === INTERRUPTED);
+  return Boolean(isQueued || isBeingAnswered || isPartial || toolStatus === 'executing' || toolResult === INTERRUPTED);
 }
 
 function isStoredAs(message: Message, stored: StoredMessage): boolean {

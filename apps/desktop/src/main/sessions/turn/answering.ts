@@ -104,7 +104,7 @@ async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTu
     if (session.turn !== turn) return 'interrupted';
     refusal = applyAgentEvent(session, turn, event);
     if (refusal) break;
-    if (message?.isQueued) noteArrival(session, [message, ...unseen]);
+    if (message?.isQueued) noteArrival(session, message, unseen);
     rememberConversation(session, agent);
     // The tools of the source are available only in the next turn, so the message is sent again.
     if (event.type === 'source_activated') turn.retryText = `${text}\n\n[${event.sourceSlug} activated]`;
@@ -135,10 +135,14 @@ function describeUnseen(messages: Message[]): string {
   return notes.join('');
 }
 
-/** Marks messages as received and saves that at once. Otherwise a restart after a crash would send them again. */
-function noteArrival(session: ManagedSession, messages: Message[]): void {
-  for (const message of messages)
-    Object.assign(message, { isQueued: undefined, queuedBy: undefined, isUnseen: undefined, isPartial: undefined });
+/**
+ * Marks the message, and those that it quotes, as received. Saves that at once, because a restart after a crash would
+ * otherwise send them again.
+ */
+function noteArrival(session: ManagedSession, message: Message, quoted: Message[]): void {
+  for (const received of [message, ...quoted])
+    Object.assign(received, { isQueued: undefined, queuedBy: undefined, isUnseen: undefined, isPartial: undefined });
+  message.isBeingAnswered = true;
   persistSession(session);
   flushSession(session).catch(() => {}); // The failure is reported to the windows, and the next save tries again.
 }

@@ -440,6 +440,20 @@ test('the part of an answer that was written before a crash or a failure is quot
   ]);
 });
 
+test('the file marks a message as long as it is being answered, but windows do not get the mark', async () => {
+  const session = await workspace.addSession('261221-brave-otter', { messages: [] });
+  const marks = async () => {
+    await flushSession(session);
+    const shown = await getSession(workspace.registry, session.id);
+    return [loadStored(session)?.messages[0], shown?.messages[0]].map((message) => message?.isBeingAnswered);
+  };
+  void turns.sendMessage(session, 'Build');
+  (await settled(session))?.say({ type: 'text_delta', text: 'I begin', turnId: 't' });
+  await expect.poll(marks).toEqual([true, undefined]);
+  await answerAll(session);
+  expect(await marks()).toEqual([undefined, undefined]);
+});
+
 test('a message that no agent has begun to answer when the application ends is sent after the next start', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
   const preparation = holdPreparation();

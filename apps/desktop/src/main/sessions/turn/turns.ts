@@ -146,6 +146,8 @@ export class SessionTurns {
     log.info(`Turn of session ${session.id} ended: ${reason}`);
     if (reason === 'timeout') dropAgent(session);
     holdBack(session, outgoing);
+    const message = findMessage(session, outgoing);
+    if (message) message.isBeingAnswered = undefined;
     keepStreamedText(session);
     finishOpenTools(session);
     session.turn = null;
