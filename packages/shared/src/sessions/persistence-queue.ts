@@ -8,7 +8,7 @@ import { ensureSessionDir, getSessionPath, SESSION_FILE, TEMPORARY_SESSION_FILE 
 import { pickSessionFields } from './header.ts';
 import { validateSessionId } from './ids.ts';
 import { getKnownFile, isChangedByOthers, readStamp, rememberFile } from './known-files.ts';
-import { assertReadWhole, formatSessionFile, loadSession } from './session-file.ts';
+import { assertReadWhole, formatSessionFile, isCutOff, loadSession } from './session-file.ts';
 
 const log = createLogger('sessions');
 
@@ -27,6 +27,9 @@ const RETRY_MS = 5000;
 const FLUSH_ALL_LIMIT_MS = 10_000;
 /** How often a write is tried if others write the same file at the same time. */
 const MAX_TRIES = 5;
+/** A file that ends in the middle of a line is replaced only if it has not changed for this time. */
+const COPY_PAUSE_MS = 1000;
+const COPY_LIMIT_MS = 30_000;
 
 /**
  * Writes sessions that change many times a second. Each write contains the whole session with all changes so far. The
@@ -145,6 +148,11 @@ export class SessionPersistenceQueue {
 
   async #write(folder: string, session: StoredSession): Promise<void> {
     try {
+      const file = join(folder, SESSION_FILE);
+      if (isCutOff(file)) {
+        await untilCopied(file);
+        if (!this.#unsaved.has(folder)) return; // the session was deleted in the meantime
+      }
       const start = performance.now();
       const written = this.#writeWithChangesByOthers(folder, session);
       // Measures only how long preparing the content blocks this process. The time of the disk does not count, so that
@@ -168,11 +176,13 @@ export class SessionPersistenceQueue {
   }
 
   async #writeWithChangesByOthers(folder: string, session: StoredSession): Promise<string | null> {
+    const file = join(folder, SESSION_FILE);
     for (let tries = 1; ; tries++) {
-      const stamp = readStamp(join(folder, SESSION_FILE));
+      const stamp = readStamp(file);
       try {
         return await writeSession(this.#withChangesByOthers(session), stamp);
       } catch (error) {
+        if (error instanceof ChangedMeanwhile) await untilCopied(file);
         const isLast = tries === MAX_TRIES || !this.#unsaved.has(folder);
         if (isLast || !(error instanceof ChangedMeanwhile)) throw error;
       }
@@ -234,6 +244,16 @@ export async function updateStoredSession(
 
 class ChangedMeanwhile extends Error {
   override readonly message = 'Others have written the file at the same time';
+}
+
+/**
+ * Waits while another program copies a version of the session to its place. If the file were replaced now, the rest of
+ * that version would be lost.
+ */
+async function untilCopied(file: string): Promise<void> {
+  const limit = performance.now() + COPY_LIMIT_MS;
+  let stamp: string | undefined;
+  while (isCutOff(file) && stamp !== (stamp = readStamp(file)) && performance.now() < limit) await sleep(COPY_PAUSE_MS);
 }
 
 /**

@@ -1,4 +1,4 @@
-import { closeSync, existsSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, openSync, readFileSync, readSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { StoredMessage, StoredSession } from '@zorva-agent/core';
 import { hasCode, isRecord } from '@zorva-agent/core/utils';
@@ -154,6 +154,21 @@ function recoverHeader(file: string): StoredHeader | null {
   if (session) return { ...createSessionHeader(session), lastUsedAt: session.lastUsedAt ?? changedAt };
   const preview = 'このセッションのファイルを読み取れません';
   return { id: '', workspaceRootPath: '', createdAt: changedAt, lastUsedAt: changedAt, messageCount: 0, preview };
+}
+
+/** Whether the file is empty or ends in the middle of a line. Another program may still be writing it. */
+export function isCutOff(file: string): boolean {
+  try {
+    const descriptor = openSync(file, 'r');
+    try {
+      const { size } = fstatSync(descriptor);
+      return size === 0 || readSync(descriptor, fileStart, 0, 1, size - 1) === 0 || fileStart[0] !== LINE_FEED;
+    } finally {
+      closeSync(descriptor);
+    }
+  } catch {
+    return false; // There is no file, or it cannot be read.
+  }
 }
 
 /**

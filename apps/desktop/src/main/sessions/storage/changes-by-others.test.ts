@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { StoredMessage, StoredSession } from '@zorva-agent/core';
@@ -156,6 +156,23 @@ describe('when a sync tool replaces the file by another version', () => {
     expect(readFileSync(file())).toEqual(written);
     expect(contents(session.messages)).toEqual(contents(loadStored(session)?.messages));
   });
+
+  test.each(['the first bytes', 'half of a line', 'nothing'])(
+    'one that arrives slowly is awaited after %s',
+    async (start) => {
+      writeElsewhere(({ messages }) => void messages.push(answer, { ...answer, id: 'last', content: 'The last one' }));
+      const arriving = readFileSync(file());
+      const length = { 'the first bytes': 9, 'half of a line': arriving.length - 9, nothing: 0 }[start];
+      writeFileSync(file(), arriving.subarray(0, length));
+      takeOverChanges(session);
+      const flushed = flushSession(session);
+      await sleep(100);
+      appendFileSync(file(), arriving.subarray(length));
+      await flushed;
+      expect(contents(loadStored(session)?.messages).slice(-2)).toEqual(['From elsewhere', 'The last one']);
+      expect(contents(session.messages)).toEqual(contents(loadStored(session)?.messages));
+    },
+  );
 
   test('a damaged one is replaced, and a copy of it is kept and named in the conversation', async () => {
     tellOfKeptFiles(workspace.registry);
