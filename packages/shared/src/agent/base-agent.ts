@@ -69,6 +69,8 @@ export abstract class BaseAgent {
   onFolderMissing?: (folder: string) => void;
   /** Called when a source's server does not respond. The server is left out for some minutes. */
   onSourceSilent?: (name: string) => void;
+  /** Called when a source's server cannot be reached. The next turn tries it again. */
+  onSourceUnreachable?: (name: string) => void;
   /**
    * Called when one of the agent's configuration files has become invalid, for example through a command of the agent
    * itself.
@@ -88,6 +90,8 @@ export abstract class BaseAgent {
   /** The servers by the slugs of their sources. */
   protected apiServers: SourceServers['apiServers'] = {};
   #mcpServers: SourceServers['mcpServers'] = {};
+  /** The slugs of the sources whose servers could not be reached in the last turn. */
+  #unreachableSources: string[] = [];
   #model: string;
   #thinkingLevel: ThinkingLevel;
   /** Makes the next turn use the highest thinking level. */
@@ -379,10 +383,29 @@ export abstract class BaseAgent {
 
   /** Leaves out a server that has started but does not respond, beginning with the next turn. */
   protected leaveOutServer(name: string): void {
-    const [slug, server] = Object.entries(this.#mcpServers).find(([slug]) => toServerName(slug) === name) ?? [];
-    if (!slug || !server) return;
+    const slug = this.#findSourceOf(name);
+    const server = slug && this.#mcpServers[slug];
+    if (!server) return;
     noteSilentServer(server);
-    this.onSourceSilent?.(this.getAllSources().find(({ config }) => config.slug === slug)?.config.name ?? slug);
+    this.onSourceSilent?.(this.#nameOf(slug));
+  }
+
+  /** Call this in each turn with all servers that cannot be reached. Each is reported again only after it was reached. */
+  protected reportUnreachableServers(names: readonly string[]): void {
+    const slugs = names.flatMap((name) => this.#findSourceOf(name) ?? []);
+    for (const slug of slugs) {
+      if (!this.#unreachableSources.includes(slug)) this.onSourceUnreachable?.(this.#nameOf(slug));
+    }
+    this.#unreachableSources = slugs;
+  }
+
+  /** Returns the slug of the source to which the server belongs. */
+  #findSourceOf(serverName: string): string | undefined {
+    return Object.keys(this.#mcpServers).find((slug) => toServerName(slug) === serverName);
+  }
+
+  #nameOf(slug: string): string {
+    return this.getAllSources().find(({ config }) => config.slug === slug)?.config.name ?? slug;
   }
 
   /** Returns what a source's server declares about its tool, for example that it only reads. */

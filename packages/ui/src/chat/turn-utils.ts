@@ -36,6 +36,7 @@ export interface ResponseContent {
 }
 
 const MAX_DEPTH = 10;
+const INTERRUPTION = 'Response interrupted';
 
 /**
  * Groups a session's messages into turns. If the last turn has no answer, its messages do not show whether the agent is
@@ -74,14 +75,13 @@ function noteCutAnswers(messages: Message[]): Message[] {
   const endAnswer = () => {
     if (!question?.isBeingAnswered) return;
     const { id, timestamp } = question;
-    noted.push({ id: `${id}-cut`, role: 'info', content: 'Response interrupted', timestamp });
+    noted.push({ id: `${id}-cut`, role: 'info', content: INTERRUPTION, timestamp });
   };
   for (const message of messages) {
-    const { role, statusType } = message;
-    if (role === 'user') {
+    if (message.role === 'user') {
       endAnswer();
       question = message;
-    } else if (role === 'error' || (role === 'info' && !statusType)) {
+    } else if (message.role === 'error' || message.content === INTERRUPTION) {
       question = undefined; // The message already says how the answer has ended.
     }
     noted.push(message);

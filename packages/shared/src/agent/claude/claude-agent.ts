@@ -181,6 +181,7 @@ export class ClaudeAgent extends BaseAgent {
         if (message.type === 'system' && message.subtype === 'init') {
           turn.isDelivered = true;
           if (!turn.isCommand) this.conversation.markDelivered();
+          this.reportUnreachableServers(run.unreachableServers);
         }
         const isResult = message.type === 'result';
         if (isResult && turn.stopReason) break;

@@ -53,6 +53,8 @@ export class ClaudeRun {
   readonly messages: Query;
   /** The latest output on the runtime's error stream. */
   stderr = '';
+  /** The names of the servers that the runtime could not reach. */
+  readonly unreachableServers: string[] = [];
   /** Resolves when the runtime has ended and all its output has arrived. */
   ended = Promise.resolve();
   #process: ChildProcess | undefined;
@@ -140,7 +142,7 @@ export class ClaudeRun {
         const { errors } = await this.messages.setMcpServers(servers);
         for (const [name, error] of Object.entries(errors)) {
           log.debug(`No connection to the MCP server ${name}: ${withoutSecrets(error)}`);
-          if (/timed out/.test(error)) silentServers.push(name);
+          (/timed out/.test(error) ? silentServers : this.unreachableServers).push(name);
         }
       }
     } catch {

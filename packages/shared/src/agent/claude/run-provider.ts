@@ -79,7 +79,9 @@ async function keepFitting(
   const [earlier, current] = await Promise.allSettled([prepared, basis]);
   if (earlier.status === 'rejected' || !earlier.value) return undefined;
   const { run } = earlier.value;
-  if (run.isAlive && current.status === 'fulfilled' && isSame(earlier.value.basis, current.value)) return earlier.value;
+  // A server that was unreachable at the start may have returned since then.
+  const isUsable = run.isAlive && run.unreachableServers.length === 0;
+  if (isUsable && current.status === 'fulfilled' && isSame(earlier.value.basis, current.value)) return earlier.value;
   run.kill();
   return undefined;
 }

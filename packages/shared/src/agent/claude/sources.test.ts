@@ -1,3 +1,7 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentEvent, LoadedSource } from '@zorva-agent/core';
 import type { FakeProvider } from '@zorva-agent/fake-provider';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
@@ -91,6 +95,27 @@ test("a local server gets the keys that its source sets, and none from the user'
   provider.use({ when: 'Show yours', reply: [{ tool: { name: 'mcp__local__get-env' } }, { text: 'Done' }] });
   const [answer = ''] = results(await readTurn(agent.chat('Show yours')));
   expect(answer.match(/its-own|k3y-of-shell|key-of-fake/g)).toEqual(['its-own']);
+});
+
+test('a server that cannot be reached is reported once, and has its tools as soon as it is back', async () => {
+  const { mcp } = await startReferenceServer('stdio');
+  const folder = mkdtempSync(join(homedir(), 'server-'));
+  const [isBack, attempts] = [join(folder, 'back'), join(folder, 'attempts')];
+  const script = `echo >> ${attempts}; test -f ${isBack} && exec "$0" "$@"`;
+  const { command = '', args = [] } = 'command' in mcp ? mcp : {};
+  const checked = ['-c', script, command, ...args];
+  const { agent } = await agentWith({ notes: { mcp: { transport: 'stdio', command: '/bin/sh', args: checked } } });
+  agent.onSourceUnreachable = vi.fn();
+  for (const text of ['!say One', '!say Two']) await readTurn(agent.chat(text));
+  expect(agent.onSourceUnreachable).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/notes/i));
+
+  agent.prepare();
+  await expect.poll(() => readFileSync(attempts, 'utf8').length).toBe(3);
+  await sleep(2000); // so that the prepared runtime knows that the server has ended
+  writeFileSync(isBack, '');
+  const tool = { name: 'mcp__notes__echo', input: { message: 'again' } };
+  provider.use({ when: 'Use it', reply: [{ tool }, { text: 'Done' }] });
+  expect(results(await readTurn(agent.chat('Use it')))).toEqual(['Echo: again']);
 });
 
 test.each(['a request', 'the wait for a server'])('Stop ends %s', async (what) => {

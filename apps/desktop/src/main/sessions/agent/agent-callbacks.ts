@@ -64,6 +64,10 @@ export function connectAgent(
   agent.onSourceSilent = (name) => {
     if (session.turn && session.agent === agent) addSilenceWarning(session, name);
   };
+  agent.onSourceUnreachable = (name) => {
+    if (!session.turn || session.agent !== agent) return;
+    addWarning(session, `ソース「${name}」に接続できません。接続できるようになると、次のメッセージから使用できます。`);
+  };
   agent.onAuthRequest = (request) => {
     addSignInRequest(session, request);
     pause('auth_request');
