@@ -387,6 +387,7 @@ export abstract class BaseAgent {
     const server = slug && this.#mcpServers[slug];
     if (!server) return;
     noteSilentServer(server);
+    this.#unreachableSources.push(slug); // so that the user is told about it only once
     this.onSourceSilent?.(this.#nameOf(slug));
   }
 

@@ -17,8 +17,9 @@ const GIT_SETTINGS = {
 const NO_EDITOR = { EDITOR: 'true', VISUAL: 'true', GIT_EDITOR: 'true', GIT_SEQUENCE_EDITOR: 'true' };
 
 /**
- * Returns environment variables for programs that run commands without a terminal: the agent runtimes, and
- * hooks without the mode "allow-all". The git settings are numbered after those that `env` already contains, so that none is replaced.
+ * Returns environment variables for programs that run commands without a terminal: the agent runtimes, and hooks
+ * without the mode "allow-all". The git settings are numbered after those that `env` already contains, so that none is
+ * replaced.
  */
 export function commandEnvironment(env: NodeJS.ProcessEnv = process.env): Record<string, string> {
   let count = /^\d+$/.test(env.GIT_CONFIG_COUNT ?? '') ? Number(env.GIT_CONFIG_COUNT) : 0;

@@ -43,6 +43,8 @@ export function testKeptRuntime(stage: Stage): void {
     await chat.addSource('my-src', { type: 'mcp', mcp });
     const sum = backend.mcp('my-src', 'get-sum', { a: 1, b: 2 });
     await chat.send('Hello');
+    const warnings = (await chat.messages()).filter(({ infoLevel }) => infoLevel === 'warning');
+    expect(inWords(warnings)).toEqual([expect.stringContaining('接続できません')]);
     const program = inRepository('node_modules/@modelcontextprotocol/server-everything/dist/index.js');
     writeFile(script, `import ${JSON.stringify(program)};`);
     const worksAgain = () => expect.poll(() => chat.call(sum)).toMatchObject([{ isError: false }]);
