@@ -155,9 +155,10 @@ test('a reader who follows the end of an answer also sees its last words', async
   await page.locator('article').getByText('25行目').waitFor();
   const body = page.locator('article .response-body');
   await body.hover();
-  await page.mouse.wheel(0, 5000);
   const distance = () => body.evaluate((box) => box.scrollHeight - box.scrollTop - box.clientHeight);
-  await expect.poll(distance).toBeLessThan(2);
+  // Turns the wheel again if new text has arrived during the scrolling.
+  const turnWheel = () => page.mouse.wheel(0, 5000);
+  await expect.poll(() => turnWheel().then(distance)).toBeLessThan(2);
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
   await page.locator('article').getByText('40行目').waitFor();
   await expect.poll(distance).toBeLessThan(2);
