@@ -1,5 +1,6 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { MotionGlobalConfig } from 'motion/react';
+import { renderToStaticMarkup } from 'react-dom/server';
 import { afterEach, expect, test, vi } from 'vitest';
 import { PlatformProvider } from '../context/platform.tsx';
 import { CollapsibleMarkdownProvider } from './collapsible-sections.tsx';
@@ -124,6 +125,15 @@ test('the pieces of a long text look like the whole, and only the last one is fo
   vi.mocked(renderMarkdown).mockClear();
   rerender(<Markdown>{`${long}\n\n${long}\n\nThe end`}</Markdown>);
   expect(vi.mocked(renderMarkdown).mock.calls.map(([piece]) => piece)).toEqual(['The end']);
+});
+
+test('a long text is drawn in steps, and the first one has its start', () => {
+  const long = (name: string) => `${name} ${'of some length '.repeat(100)}\n\n`;
+  const text = `${long('The start')}${long('More').repeat(8)}The end`;
+  const firstStep = renderToStaticMarkup(<Markdown>{text}</Markdown>); // runs no effects, and so no further steps
+  expect(firstStep).toContain('The start');
+  expect(firstStep).not.toContain('The end');
+  expect(draw(text).textContent).toMatch(/The start.*The end$/s);
 });
 
 // Without the limits, most of these would exceed the test's time limit.

@@ -1,4 +1,4 @@
-import { Fragment, memo, type ReactElement, useMemo } from 'react';
+import { Fragment, memo, type ReactElement, startTransition, useEffect, useMemo, useState } from 'react';
 import { cn } from '../lib/cn.ts';
 import type { RenderMode } from '../lib/render-mode.ts';
 import { useStableCallback } from '../lib/use-stable-callback.ts';
@@ -23,6 +23,9 @@ export interface MarkdownProps {
   hideFirstMermaidExpand?: boolean;
 }
 
+/** Two pieces are enough to fill the visible part of an answer's card. */
+const PIECES_PER_STEP = 2;
+
 /**
  * Draws a text that may come from anybody, so it runs no scripts, never navigates, and loads remote images only after a
  * click.
@@ -44,7 +47,12 @@ export function Markdown({
     [mode, onUrlClick, onFileClick, leadingDiagram],
   );
   const format = useMemo(() => createFormatter(allowsHtml, collapsible), [allowsHtml, collapsible]);
-  const content = useMemo(() => format(text), [format, text]);
+  const [maxPieces, setMaxPieces] = useState(PIECES_PER_STEP);
+  const { content, isWhole } = useMemo(() => format(text, maxPieces), [format, text, maxPieces]);
+  // Draws a long text in steps, so that the window can react between them.
+  useEffect(() => {
+    if (!isWhole) startTransition(() => setMaxPieces(maxPieces + PIECES_PER_STEP));
+  }, [isWhole, maxPieces]);
 
   return (
     <div data-mode={mode} className={cn('markdown', className)}>
@@ -68,31 +76,42 @@ interface Piece {
 }
 
 /**
- * Returns a function that formats a growing text. Pieces that have not changed stay the same elements, so React skips
- * them, and an answer costs as much at its end as at its start.
+ * Returns a function that formats the first pieces of a growing text. Pieces that have not changed stay the same
+ * elements, so React skips them, and an answer costs as much at its end as at its start.
  */
-function createFormatter(allowsHtml: boolean, hasSections: boolean): (text: string) => ReactElement {
+function createFormatter(allowsHtml: boolean, hasSections: boolean) {
   let known: Piece[] = [];
-  return (text) => {
-    const deadline = performance.now() + MAX_PARSING_MS;
+  let knownText = '';
+  let timeLeft = MAX_PARSING_MS;
+  return (text: string, maxPieces: number) => {
+    const isNewText = text !== knownText;
+    if (isNewText) timeLeft = MAX_PARSING_MS;
+    const deadline = performance.now() + timeLeft;
     const [formatted, plain] = splitAtLimits(text);
+    const texts = hasSections ? [formatted] : splitIntoPieces(formatted);
+    const isWhole = texts.length <= maxPieces;
     const pieces: Piece[] = [];
-    for (const [index, piece] of (hasSections ? [formatted] : splitIntoPieces(formatted)).entries()) {
+    for (const [index, piece] of texts.slice(0, maxPieces).entries()) {
       const before = known[index];
-      const isKnown = before?.content && before.text === piece && pieces.at(-1) === known[index - 1];
+      // A piece that failed is tried again when the text has changed, because there may be enough time for it now.
+      const isKnown =
+        before?.text === piece && pieces.at(-1) === known[index - 1] && (before.content !== null || !isNewText);
       const drawn = { ...(pieces.at(-1)?.drawn ?? NOTHING_DRAWN) };
       const options = { allowsHtml, hasSections, deadline, drawn };
       pieces.push(isKnown ? before : { text: piece, content: formatPiece(piece, options), drawn });
     }
     known = pieces;
-    return (
+    knownText = text;
+    timeLeft = deadline - performance.now();
+    const content = (
       <>
         {pieces.map((piece, index) => (
           <Fragment key={index}>{piece.content ?? <PlainText text={piece.text} />}</Fragment>
         ))}
-        {plain && <PlainText text={plain} />}
+        {isWhole && plain && <PlainText text={plain} />}
       </>
     );
+    return { content, isWhole };
   };
 }
 
