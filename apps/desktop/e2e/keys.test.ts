@@ -107,6 +107,39 @@ test('a held key changes the mode once, and a held key or a double click creates
   expect(await sessionCount()).toBe(before + 3);
 });
 
+test('in a new or reloaded window, typed text goes to the message field, unless a question is open', async () => {
+  const { application } = sample;
+  const typeInto = async (window: Page, text: string) => {
+    await composer(window).and(window.locator(':focus')).waitFor();
+    await window.keyboard.type(text);
+    await expect.poll(() => composer(window).textContent()).toBe(text);
+    await composer(window).fill('');
+  };
+  await page.reload();
+  await typeInto(await started(page), 'After a reload');
+
+  const empty = await application.newPage(() => page.evaluate(() => window.appBridge.menuNewWindow()));
+  await go(await started(empty), 'action/new-session');
+  await empty.getByRole('heading', { name: 'New chat' }).waitFor();
+  await empty.reload();
+  await typeInto(await started(empty), 'In an empty session');
+  await empty.close({ runBeforeUnload: true });
+  await application.waitForPages(1);
+
+  const asking = await application.newPage(() =>
+    application.startAgain('tolvanrudozivori://action/delete-session/cart?window=full'),
+  );
+  await started(asking);
+  await asking.getByRole('alertdialog').locator(':focus').waitFor();
+  await caughtUp(asking);
+  await asking.keyboard.type('Lost');
+  expect(await composer(asking).textContent()).toBe('');
+  await asking.keyboard.press('Escape');
+  await typeInto(asking, 'After the question');
+  await asking.close({ runBeforeUnload: true });
+  await application.waitForPages(1);
+});
+
 test('after a menu of the toolbar or a dialog, the composer has the focus', async () => {
   const toolbar = page.locator('form[data-draft-id]');
   const hasFocus = () => composer(page).and(page.locator(':focus')).waitFor();

@@ -1,5 +1,4 @@
 import { type ReactNode, type RefObject, useCallback, useEffect, useMemo, useState } from 'react';
-import { isFocusedWindow } from '@/lib/address.ts';
 import { createRequiredContext } from './required.ts';
 
 /** The focus zones of the window, in the order in which Tab moves through them. */
@@ -63,7 +62,7 @@ export { useFocusContext };
 export function FocusProvider({ children }: { children: ReactNode }) {
   const [zones] = useState(() => new Map<FocusZoneId, FocusZone>());
   const [focusState, setFocusState] = useState<FocusState>({
-    zone: isFocusedWindow ? 'chat' : null, // because such a window has no other zone
+    zone: 'chat', // so that the user can write as soon as the window shows a chat
     intent: null,
     shouldMoveDOMFocus: false,
   });
