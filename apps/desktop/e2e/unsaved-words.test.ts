@@ -173,6 +173,23 @@ test('attachments are still there after a kill, and leave no file behind when th
   expect(await attached(page).count()).toBe(0);
 });
 
+test('the start after a kill shows the session in which the user was writing', async () => {
+  const draftsFile = join(configDir(sample.home), 'drafts.json');
+  const windowsFile = join(sample.home, '.zorva-agent/window-state.json');
+  const page = await started(await sample.application.onlyPage());
+  // Writes in several sessions, because a rare save could by chance follow a single one.
+  for (const id of ['sales', 'notice', 'images']) {
+    await go(page, `allSessions/session/${id}`);
+    await composer(page).fill(`Half a message to ${id}`);
+    await expect.poll(() => readFileSync(draftsFile, 'utf8')).toContain(`Half a message to ${id}`);
+    await expect.poll(() => readFileSync(windowsFile, 'utf8'), { timeout: 1000 }).toContain(id);
+  }
+  await sample.application.quit('SIGKILL');
+  await sample.restart();
+  const again = await started(await sample.application.onlyPage());
+  await expect.poll(() => composer(again).textContent()).toBe('Half a message to images');
+});
+
 test('if something cannot be saved, Ctrl+Q asks first', async () => {
   const { application, home } = sample;
   const page = await started(await application.onlyPage());

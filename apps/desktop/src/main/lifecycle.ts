@@ -33,7 +33,11 @@ import { saveWindowState, type WindowState } from './window-state.ts';
 /** How long a start without a window waits for the tray icon. The desktop's panel may still be starting at login. */
 const TRAY_WAIT_MS = 3000;
 
-const WINDOW_SAVE_MS = 5000;
+/**
+ * How often changed windows are saved. A page stores a draft 500 ms after the last key, so the session that the window
+ * shows is always saved before its draft. Otherwise, the start after a crash could show another session.
+ */
+const WINDOW_SAVE_MS = 500;
 
 /**
  * How often the application looks for workspaces whose folder was missing, for example because a drive was not
