@@ -238,6 +238,16 @@ test('a text stays in the stored draft until its message is accepted, also if an
   expect(getDraft('a')).toBe('');
 });
 
+test('a draft is also stored while the user types without a pause', () => {
+  vi.useFakeTimers();
+  for (let length = 1; length <= 45; length++) {
+    setDraftText('a', 'x'.repeat(length));
+    vi.advanceTimersByTime(100);
+  }
+  vi.useRealTimers();
+  expect(bridge.setDraft.mock.calls.map(([, text]) => String(text).length)).toEqual([20, 40]);
+});
+
 test('stored drafts do not replace text that was typed while they were loaded', async () => {
   const stored = later<unknown>();
   bridge.getAllDrafts.mockReturnValue(stored.promise);

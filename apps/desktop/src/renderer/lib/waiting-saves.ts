@@ -2,6 +2,8 @@
 // before the page closes.
 
 const SAVE_DELAY_MS = 500;
+/** Text is saved after this time even if the user types without a pause, so that a crash loses only the last words. */
+const LONGEST_DELAY_MS = 2000;
 
 type Save = () => Promise<unknown>;
 
@@ -9,12 +11,15 @@ type Save = () => Promise<unknown>;
  * The saves that wait for a pause in typing. Each form and each draft has a key of its own. A newer save replaces the
  * waiting one with the same key.
  */
-const waiting = new Map<unknown, { timer: number; save: Save }>();
+const waiting = new Map<unknown, { timer: number; save: Save; since: number }>();
 const running = new Set<Promise<unknown>>();
 
 export function saveSoon(key: unknown, save: Save): void {
-  clearTimeout(waiting.get(key)?.timer);
-  waiting.set(key, { timer: window.setTimeout(() => void saveNow(key), SAVE_DELAY_MS), save });
+  const now = performance.now();
+  const { timer: earlierTimer, since = now } = waiting.get(key) ?? {};
+  clearTimeout(earlierTimer);
+  const delay = Math.min(SAVE_DELAY_MS, since + LONGEST_DELAY_MS - now);
+  waiting.set(key, { timer: window.setTimeout(() => void saveNow(key), delay), save, since });
 }
 
 export function isWaiting(key: unknown): boolean {
@@ -31,7 +36,7 @@ export async function saveNow(key: unknown): Promise<void> {
   clearTimeout(due.timer);
   waiting.delete(key);
   const saved = due.save().catch(() => {
-    if (!waiting.has(key)) waiting.set(key, due);
+    if (!waiting.has(key)) waiting.set(key, { ...due, since: performance.now() });
   });
   running.add(saved);
   await saved;
