@@ -40,6 +40,20 @@ test('each save sends the changes since the last one, together with the values b
   expect(result.current.form).toEqual({ name: 'B', text: 'from elsewhere' });
 });
 
+test('a field that is left during a save shows the typed text until the save has ended', async () => {
+  const { result } = open({ name: 'A', text: 'one' });
+  act(() => result.current.change({ text: 'two' }));
+  let finish = () => {};
+  save.mockImplementationOnce(() => new Promise((resolve) => (finish = resolve)));
+  const saved = saveAll();
+  let left = Promise.resolve();
+  await act(async () => void (left = result.current.leave()));
+  expect(result.current.form).toEqual({ name: 'A', text: 'two' });
+  finish();
+  await act(() => Promise.all([saved, left]));
+  expect(result.current.form).toEqual({ name: 'A', text: 'one' }); // as it is stored in this test
+});
+
 test('text that could not be saved stays in the form and is sent with the next save', async () => {
   const told = vi.spyOn(toast, 'error').mockReturnValue('');
   const { result } = open({ name: 'A', text: 'one' });

@@ -12,7 +12,8 @@ type Save = () => Promise<unknown>;
  * waiting one with the same key.
  */
 const waiting = new Map<unknown, { timer: number; save: Save; since: number }>();
-const running = new Set<Promise<unknown>>();
+/** The saves that have begun but not ended, by the same keys. */
+const running = new Map<unknown, Promise<unknown>>();
 
 export function saveSoon(key: unknown, save: Save): void {
   const now = performance.now();
@@ -27,26 +28,28 @@ export function isWaiting(key: unknown): boolean {
 }
 
 /**
- * Runs the waiting save with this key immediately, if there is one. If the save fails, it keeps waiting, and the next
- * call of this function repeats it. The `save` function itself must report the failure.
+ * Runs the waiting save with this key immediately, if there is one. Resolves when no save with this key is running any
+ * more. If the save fails, it keeps waiting, and the next call of this function repeats it. The `save` function itself
+ * must report the failure.
  */
 export async function saveNow(key: unknown): Promise<void> {
   const due = waiting.get(key);
-  if (!due) return;
+  if (!due) return void (await running.get(key));
   clearTimeout(due.timer);
   waiting.delete(key);
   const saved = due.save().catch(() => {
     if (!waiting.has(key)) waiting.set(key, { ...due, since: performance.now() });
   });
-  running.add(saved);
-  await saved;
-  running.delete(saved);
+  const allSaved = Promise.all([running.get(key), saved]);
+  running.set(key, allSaved);
+  await allSaved;
+  if (running.get(key) === allSaved) running.delete(key);
 }
 
 /** Runs all waiting saves. Resolves when these and the ones that were already running have ended. */
 export async function saveAll(): Promise<void> {
   for (const key of waiting.keys()) void saveNow(key);
-  await Promise.all(running);
+  await Promise.all(running.values());
 }
 
 /**
