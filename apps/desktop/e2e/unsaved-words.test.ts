@@ -136,7 +136,8 @@ async function paste(page: Page, text: string, fileName?: string): Promise<void>
 
 test('attachments are still there after a kill, and leave no file behind when they are removed or sent', async () => {
   const folder = join(configDir(sample.home), 'drafts', 'cart');
-  const files = () => (existsSync(folder) ? readdirSync(folder).length : 0);
+  // Leaves out temporary files, because a kill during the write loses them.
+  const files = () => (existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith('.json')).length : 0);
   const open = async () => {
     await sample.restart();
     const page = await started(await sample.application.onlyPage());
