@@ -1,4 +1,4 @@
-export type * from './types/agent-events.ts';
+export * from './types/agent-events.ts';
 export type * from './types/agents.ts';
 export type * from './types/attachments.ts';
 export type * from './types/auth-requests.ts';

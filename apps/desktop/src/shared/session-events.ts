@@ -1,14 +1,15 @@
-import type {
-  AuthRequest,
-  BasePermissionRequest,
-  ContextUsage,
-  Message,
-  PermissionMode,
-  SessionPersistentFields,
-  ThinkingLevel,
-  TokenUsage,
-  ToolDisplayMeta,
-  TypedError,
+import {
+  type AuthRequest,
+  type BasePermissionRequest,
+  type ContextUsage,
+  type Message,
+  type PermissionMode,
+  type SessionPersistentFields,
+  type ThinkingLevel,
+  type TokenUsage,
+  type ToolDisplayMeta,
+  type TypedError,
+  WORK_EVENTS,
 } from '@zorva-agent/core';
 import type { PageHeader, SessionStatus } from './session.ts';
 import type { ChangeCommand } from './session-commands.ts';
@@ -196,11 +197,6 @@ export function nextStatus(status: TurnStatus | undefined, event: EventContent):
   switch (event.type) {
     case 'status':
       return { message: event.message, statusType: event.statusType };
-    case 'text_delta':
-    case 'text_complete':
-    case 'tool_start':
-    case 'tool_result':
-      return status?.statusType === 'waiting' ? undefined : status;
     case 'info':
       return event.statusType === 'compaction_complete' ? undefined : status;
     case 'user_message':
@@ -212,7 +208,7 @@ export function nextStatus(status: TurnStatus | undefined, event: EventContent):
     case 'typed_error':
       return undefined;
     default:
-      return status;
+      return status?.statusType === 'waiting' && WORK_EVENTS.includes(event.type) ? undefined : status;
   }
 }
 

@@ -18,6 +18,14 @@ export type AgentEvent =
   | { type: 'source_activated'; sourceSlug: string; originalMessage: string }
   | { type: 'complete'; usage?: TurnUsage };
 
+/** The events of a model that works. After a failure, they show that the provider answers again. */
+export const WORK_EVENTS: readonly string[] = [
+  'text_delta',
+  'text_complete',
+  'tool_start',
+  'tool_result',
+] satisfies AgentEvent['type'][];
+
 type TextEvent =
   /** `isIntermediate` is true for the model's reasoning, which is never the answer. */
   | { type: 'text_delta'; text: string; isIntermediate?: boolean }

@@ -35,8 +35,8 @@ class OneToolAgent extends BaseAgent {
   abort = async () => this.toolJudge.refuseQuestions();
   runMiniCompletion = async (prompt: string) => (prompt.includes('long') ? 'x'.repeat(100) : ' Build it ');
   queryLlm = async () => ({ text: '' });
-  recover = () => {
-    this.recoverConversation();
+  recover = (outgoing = '') => {
+    this.recoverConversation(outgoing);
     return this.conversation.recoveryContext;
   };
   needsToAsk = () => this.permissionManager.evaluateToolCall('Bash', { command: 'make build' }).kind;
@@ -167,6 +167,7 @@ test('a lost conversation starts again with the latest messages', () => {
   expect(agent.getSessionId()).toBeNull();
   expect(onSdkSessionIdCleared).toHaveBeenCalledOnce();
   expect(createAgent().recover()).toBeNull();
+  expect(agent.recover('Hello\n\nAre you there?')).toBeNull();
 });
 
 test('a title is a short line or nothing', async () => {

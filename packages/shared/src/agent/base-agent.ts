@@ -433,10 +433,13 @@ export abstract class BaseAgent {
 
   /**
    * Prepares a new conversation after the runtime has lost the old one. It starts with the session's latest messages.
+   * Leaves out those at the end that `outgoing` already contains, because the runtime had not received them.
    */
-  protected recoverConversation(): void {
+  protected recoverConversation(outgoing: string): void {
+    const messages = this.config.getRecoveryMessages?.() ?? [];
+    const end = messages.findLastIndex(({ type, content }) => type !== 'user' || !outgoing.includes(content)) + 1;
     this.clearHistory();
     this.conversation.dropId();
-    this.conversation.recoveryContext = buildRecoveryContext(this.config.getRecoveryMessages?.());
+    this.conversation.recoveryContext = buildRecoveryContext(messages.slice(0, end));
   }
 }

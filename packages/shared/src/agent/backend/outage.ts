@@ -1,13 +1,10 @@
-import type { AgentEvent, TypedError } from '@zorva-agent/core';
+import { type AgentEvent, type TypedError, WORK_EVENTS } from '@zorva-agent/core';
 import { getProviderPatience } from '../core/provider-patience.ts';
 import { canAutoRetry } from '../errors/index.ts';
 import { PROVIDER_AWAITED } from './events/base-event-adapter.ts';
 
 /** How many outages a turn survives between two successful tool calls. */
 const MOST_OUTAGES = 5;
-
-/** These events show that the provider works again. */
-const WORK_EVENTS: AgentEvent['type'][] = ['text_delta', 'text_complete', 'tool_start', 'tool_result'];
 
 /** Decides whether a turn is resumed after a failure, because each runtime repeats only some requests by itself. */
 export class Outage {

@@ -245,7 +245,7 @@ export class ClaudeAgent extends BaseAgent {
     // If the runtime cannot read a part of the stored conversation, it ends at once without sending a message.
     const isUnreadable = this.conversation.id && !turn.isDelivered && reasonOf(end.error) === NO_ANSWER;
     if (isUnreadable || isConversationLost(end)) {
-      this.recoverConversation();
+      this.recoverConversation(turn.message);
       turn.built = undefined;
       return 'Session expired, restoring context...';
     }

@@ -212,12 +212,12 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     }
   }
 
-  async #provideRuntime({ stop, events }: KeptRuntimeTurn): Promise<Runtime> {
+  async #provideRuntime({ message, stop, events }: KeptRuntimeTurn): Promise<Runtime> {
     const known = this.conversation.id;
     const { runtime, conversationId } = await this.#keeper.provide(await this.#readSettings(), known, stop.signal);
     if (conversationId === known) return runtime;
     if (known) {
-      this.recoverConversation();
+      this.recoverConversation(message);
       events.enqueue({ type: 'info', message: 'Session expired, restoring context...' });
     }
     this.conversation.keepId(conversationId);
