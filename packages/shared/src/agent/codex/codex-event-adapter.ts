@@ -180,6 +180,8 @@ export class CodexEventAdapter extends BaseEventAdapter {
     const say = (text: string, isIntermediate?: boolean): AgentEvent[] =>
       text ? [{ type: 'text_complete', text, isIntermediate, turnId: this.#textId(toolUseId) }] : [];
     switch (item.type) {
+      case 'userMessage':
+        return []; // the session already shows it
       case 'agentMessage':
         return say(item.text, item.phase ? item.phase === 'commentary' : undefined);
       case 'reasoning':

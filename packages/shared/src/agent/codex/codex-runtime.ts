@@ -33,6 +33,8 @@ interface CodexTurn {
   tell: Tell;
   id: Deferred<string>;
   end: Deferred;
+  /** Called when Codex has added the message to the conversation. It accepts a message earlier, and may still lose it. */
+  onDelivered?: () => void;
   /**
    * Resolves when the latest tool result is stored in the conversation. Codex reports a result before it stores it. The
    * next report of the token count shows that the result is stored.
@@ -241,14 +243,13 @@ export class CodexRuntime implements Runtime {
     return id;
   }
 
-  async #runTurn(method: string, params: object, tell: Tell, onAccepted?: () => void): Promise<void> {
+  async #runTurn(method: string, params: object, tell: Tell, onDelivered?: () => void): Promise<void> {
     const threadId = this.#threadId;
     const adapter = new CodexEventAdapter((id) => this.#gate?.findCall(threadId, id));
-    const turn: CodexTurn = { adapter, tell, id: deferred(), end: deferred() };
+    const turn: CodexTurn = { adapter, tell, id: deferred(), end: deferred(), onDelivered };
     this.#turn = turn;
     try {
       await this.#request(method, { threadId, ...params });
-      onAccepted?.();
       await turn.end.promise;
     } finally {
       this.#turn = undefined;
@@ -267,6 +268,7 @@ export class CodexRuntime implements Runtime {
     if (notice.threadId && notice.threadId !== this.#threadId) return;
     const isRepeated = this.#isRepeatedCount(notice);
     if (!turn) return;
+    if (notice.method === 'item/completed' && notice.item.type === 'userMessage') turn.onDelivered?.();
     if (notice.method === 'item/completed' && notice.item.type === 'mcpToolCall') turn.resultStored = deferred();
     if (notice.method === 'thread/tokenUsage/updated') {
       turn.resultStored?.resolve();

@@ -10,6 +10,7 @@ const item = <Type extends string, Shape extends z.ZodRawShape>(type: Type, shap
   z.object({ type: z.literal(type), id: text, status: text.optional(), ...shape });
 
 const itemSchema = z.discriminatedUnion('type', [
+  item('userMessage', {}),
   item('agentMessage', { text, phase: text.nullish() }),
   item('reasoning', { summary: texts, content: texts }),
   item('commandExecution', {
