@@ -49,6 +49,9 @@ export async function measureLasting(): Promise<Figure[]> {
     await sleep(SETTLING_MS);
     return readHoldings(pid, main, devTools);
   }
+  // The first reading itself leaves some 10 MB of freed memory in the main process. Without this one, they would be
+  // counted as growth.
+  await readHoldings(pid, main, devTools);
   const first = await holdingsAfter(1);
   const last = await holdingsAfter(ROUNDS - 1);
   const turns = ROUNDS * SESSIONS.length;
