@@ -13,6 +13,8 @@ export interface BasePermissionRequest {
   toolName: string;
   /** The shell command, file path or MCP tool that the call uses. */
   command?: string;
+  /** The links in a shell command that lead out of its folder, such as `notes.md → /home/ann/.bashrc`. */
+  links?: readonly string[];
   description: string;
   type?: 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation';
   /** The arguments that the tool will receive. */

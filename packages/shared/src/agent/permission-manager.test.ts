@@ -205,7 +205,7 @@ test('a question shows the file that will change, and not only the link that lea
   symlinkSync('../../.profile', join(project, 'docs/log.md'));
   symlinkSync('docs', join(project, 'texts'));
   const ask = (name: string, input: object) => newManager('ask').evaluateToolCall(name, input, project);
-  const about = (command: string) => ({ kind: 'ask', command });
+  const about = (command: string, links?: string[]) => ({ kind: 'ask', command, ...(links && { links }) });
   const changes = [{ path: log, kind: { type: 'update' }, diff: '' }];
   expect([
     ask('Write', { file_path: log, content: 'x' }),
@@ -220,9 +220,9 @@ test('a question shows the file that will change, and not only the link that lea
     about(profile),
     about(profile),
     about(join(project, 'docs/new.ipynb')),
-    about(`echo x > CHANGELOG.md\n# CHANGELOG.md → ${profile}`),
-    about(`cd docs && echo x | tee "log.md"\n# docs/log.md → ${profile}`),
-    about('cp texts/a docs/b'),
+    about('echo x > CHANGELOG.md', [`CHANGELOG.md → ${profile}`]),
+    about('cd docs && echo x | tee "log.md"', [`docs/log.md → ${profile}`]),
+    about('cp texts/a docs/b', []),
   ]);
 
   // The answer "always allow" does not cover the file behind the link either.

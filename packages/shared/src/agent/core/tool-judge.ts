@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { BasePermissionRequest } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { createLogger, findToolSource, firstFreeName } from '../../utils/index.ts';
@@ -68,20 +69,19 @@ export class ToolJudge {
     const judgement = permissionManager.evaluateToolCall(toolName, input, folder, hints);
     if (judgement.kind === 'refuse') return { kind: 'refuse', reason: `[ERROR] ${judgement.reason}` };
     if (judgement.kind === 'allow' || prepared.kind === 'refuse') return prepared;
-    const { type, command } = judgement;
+    const { kind: _, ...question } = judgement;
+    const { type, command } = question;
     const what = { bash: 'Execute', file_write: toolName, mcp_mutation: 'MCP', api_mutation: 'MCP' }[
       type ?? 'file_write'
     ];
     const description = `${what}: ${command}`;
-    const isAllowed = await this.ask({ requestId, toolName, type, command, description, input });
+    const isAllowed = await this.ask({ ...question, requestId, toolName, description, input });
     if (!isAllowed) return { kind: 'refuse', reason: 'User denied permission' };
     // A link may have been changed while the user was reading. The call would then change a file that they did not see.
     const current = permissionManager.evaluateToolCall(toolName, input, folder, hints);
-    if (current.kind === 'ask' && current.command !== command) {
-      return {
-        kind: 'refuse',
-        reason: `[ERROR] A link was changed before the answer came. Now it is: ${current.command}`,
-      };
+    if (current.kind === 'ask' && !isDeepStrictEqual(current, judgement)) {
+      const now = [current.command, ...(current.links ?? [])].join('\n');
+      return { kind: 'refuse', reason: `[ERROR] A link was changed before the answer came. Now it is: ${now}` };
     }
     return { ...prepared, wasAsked: true };
   }

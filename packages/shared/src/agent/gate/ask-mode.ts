@@ -1,7 +1,7 @@
 import { isAbsolute } from 'node:path';
 import { permissionsConfigCache } from '../../permissions/index.ts';
 import { findToolSource, paths } from '../../utils/index.ts';
-import { findLinksOutside, getBashRejectionReason, type Shell } from '../commands/index.ts';
+import { findLinksOutside, getBashRejectionReason } from '../commands/index.ts';
 import { readApiCall } from './api-calls.ts';
 import { asksEachTime, isHarmless, isScript } from './harmless-tools.ts';
 import { coverageOfLine } from './remembered-commands.ts';
@@ -64,7 +64,11 @@ export function askAbout(call: ToolCall, session: SessionContext): ToolPermissio
   const { name, input } = call;
   const cwd = folderOf(session);
   const shell = shellOf(name);
-  if (shell) return { kind: 'ask', type: 'bash', command: withLinks(textOf(input.command), shell, cwd) };
+  if (shell) {
+    const command = textOf(input.command);
+    const links = [...findLinksOutside(command, shell, cwd)].map(([name, file]) => `${name} → ${file}`);
+    return { kind: 'ask', type: 'bash', command, links };
+  }
   if (isWritingTool(name)) {
     const files = writeTargets(call).flatMap((target) => filesBehind(target, cwd));
     return { kind: 'ask', type: 'file_write', command: [...new Set(files)].join(', ') || 'unknown' };
@@ -87,10 +91,4 @@ function filesBehind(target: unknown, cwd: string): string[] {
   const written = typeof target === 'string' ? paths.expandTilde(target) : '';
   const files = written ? paths.findFiles(isAbsolute(written) ? written : `${cwd}/${written}`) : [];
   return files.length > 0 ? files : [textOf(target)];
-}
-
-/** Adds a comment for each link in the command that leads out of the folder, such as `# notes.md → /home/ann/.bashrc`. */
-function withLinks(command: string, shell: Shell, cwd: string): string {
-  const links = [...findLinksOutside(command, shell, cwd)];
-  return [command, ...links.map(([name, file]) => `# ${name} → ${file}`)].join('\n');
 }

@@ -35,8 +35,8 @@ export interface SessionContext extends PermissionsContext {
 
 export type ToolPermissionResult =
   | { kind: 'allow' }
-  /** The user must allow the call. `command` describes it in the question. */
-  | { kind: 'ask'; type?: BasePermissionRequest['type']; command: string }
+  /** The user must allow the call. The question shows the other fields. */
+  | ({ kind: 'ask'; command: string } & Pick<BasePermissionRequest, 'type' | 'links'>)
   /** The model receives the reason, which suggests an alternative. */
   | { kind: 'refuse'; reason: string };
 

@@ -169,8 +169,7 @@ test('the user is asked again if the command changes a file behind a link in its
   symlinkSync(profile, join(chat.project, 'inner/log.md'));
   chat.replies = ['yes', 'no'];
   await chat.call({ name: 'shell_command', input: { command: 'echo x > log.md', workdir: 'inner' } });
-  const asked = chat.questions.map((question) => question.command);
-  expect(asked).toEqual(['echo x > log.md', `echo x > log.md\n# log.md → ${profile}`]);
+  expect(chat.questions.map(({ links }) => links)).toEqual([[], [`log.md → ${profile}`]]);
   expect(existsSync(profile)).toBe(false);
 });
 

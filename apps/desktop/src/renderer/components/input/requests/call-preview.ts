@@ -15,29 +15,15 @@ const patchedFile = z.object({
   diff: z.string(),
 });
 const patch = z.strictObject({ changes: z.array(patchedFile) });
-const shellCall = z.looseObject({ command: z.string() });
 const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];
 
 /** Returns everything that the user would permit. Arguments without a format of their own are shown as JSON. */
-export function previewCall({ type, command, input }: BasePermissionRequest): PreviewBlock[] {
+export function previewCall({ type, command, links = [], input }: BasePermissionRequest): PreviewBlock[] {
   const subject: PreviewBlock[] = command ? [{ kind: 'subject', text: command }] : [];
-  if (type === 'bash') return previewCommand(command, input) ?? subject;
+  if (type === 'bash') return [...subject, ...links.map((text): PreviewBlock => ({ kind: 'note', text }))];
   if (input === undefined) return subject;
   if (type === undefined) return asJson(input);
   return [...subject, ...(type === 'file_write' ? previewWrite(input) : asJson(input))];
-}
-
-/**
- * Separates a shell command from the notes that the permission check has added to it. Otherwise a comment in the command
- * could look like such a note.
- */
-function previewCommand(text = '', input: unknown): PreviewBlock[] | undefined {
-  const { command } = shellCall.safeParse(input).data ?? {};
-  if (!command || !text.startsWith(`${command}\n`)) return undefined;
-  return [
-    { kind: 'subject', text: command },
-    { kind: 'note', text: text.slice(command.length + 1).replace(/^# /gm, '') },
-  ];
 }
 
 function previewWrite(input: unknown): PreviewBlock[] {

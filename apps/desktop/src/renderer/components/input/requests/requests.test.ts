@@ -16,10 +16,10 @@ test('an edit shows both texts, and that it replaces all matches', () => {
 
 test('a comment in a command does not look like a note of the permission check', () => {
   const command = 'echo x > a.md\n# a.md → docs/a.md';
-  const notes = `${command}\n# a.md → /home/ann/.bashrc`;
-  expect(previewCall({ ...request, type: 'bash', command: notes, input: { command } })).toEqual([
+  const links = ['a.md → /home/ann/.bashrc'];
+  expect(previewCall({ ...request, type: 'bash', command, links, input: { command } })).toEqual([
     { kind: 'subject', text: command },
-    { kind: 'note', text: 'a.md → /home/ann/.bashrc' },
+    { kind: 'note', text: links[0] },
   ]);
 });
 
