@@ -3,7 +3,15 @@ import { homedir } from 'node:os';
 import { basename, isAbsolute, join, sep } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { credentialFiles } from '../../credentials/index.ts';
-import { escapeRegex, followLinks, isFolder, isProcessLink, paths, withoutSecrets } from '../../utils/index.ts';
+import {
+  escapeRegex,
+  followLinks,
+  isFolder,
+  isProcessLink,
+  normalizePath,
+  paths,
+  withoutSecrets,
+} from '../../utils/index.ts';
 import { SECRET_NAME } from './environment-reads.ts';
 import { CURRENT_FOLDER } from './possible-texts.ts';
 
@@ -114,7 +122,8 @@ export class GuardedFiles {
     const linked = new Set<string | null>();
     const waiting = this.#isExplore ? this.expand(path, folder).filter(isFolder) : [];
     for (const { entry, inside } of entriesOf(waiting, MAX_PROJECT_FOLDERS)) {
-      if (!entry.isDirectory() && hasKeys(inside)) found.push(inside);
+      // The real path is checked, because `folder` can be a link to `.git`, as in `grep -r x folder`.
+      if (!entry.isDirectory() && hasKeys(entry.isFile() ? this.#follow(inside) : inside)) found.push(inside);
       if (entry.isDirectory() && !FOREIGN_FOLDER.test(entry.name)) waiting.push(inside);
       if (!followsLinks || !entry.isSymbolicLink()) continue;
       if (!hasKeysName(inside) && leadsToProjectKeys(inside)) found.push(inside);
@@ -263,7 +272,7 @@ const MAY_CONTAIN_KEYS: [file: RegExp, hasKey: (text: string) => boolean][] = [
 ];
 
 function containsKeys(path: string): boolean {
-  const check = MAY_CONTAIN_KEYS.find(([file]) => file.test(path));
+  const check = MAY_CONTAIN_KEYS.find(([file]) => file.test(normalizePath(path)));
   try {
     return check !== undefined && check[1](readFileSync(path, 'utf8'));
   } catch {

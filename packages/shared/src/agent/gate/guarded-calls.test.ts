@@ -67,6 +67,7 @@ beforeAll(() => {
   for (const path of ['.env', '"".env', '-r', 'lib/.env/a.md']) writeFile(join(trap, path));
   writeFile(join(trap, '.gitignore'), '.env.*\n!.env');
   symlinkSync('.env', join(trap, 'notes.md'));
+  symlinkSync('.git', join(trap, 'repository'));
   mkdirSync(join(clone, 'links'));
   symlinkSync(file, join(clone, 'links/notes.md'));
   symlinkSync(home, join(clone, 'links/up'));
@@ -420,6 +421,7 @@ describe('in Explore, the keys of a project', () => {
     writeFile(join(trap, '.git/config'), `[remote "origin"]\n\turl = ${url}`);
     const showing: Call[] = [
       ...inTrap('git remote -v', 'cd lib; git config -l', 'git config --get remote.origin.url', 'cat .git/config'),
+      ...inTrap('grep -r url .git/', 'grep -r url repository'),
       ...commands(`git -C ${trap} remote get-url origin`),
       ['Read', { file_path: join(trap, '.git/config') }],
     ];
