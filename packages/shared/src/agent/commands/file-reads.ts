@@ -109,7 +109,7 @@ const ls: Reader = (args, listsNames) => {
   const showsHidden = hasSwitch(listing, '-a -A -f --all --almost-all');
   // `ls -A src | xargs cat` lists the names in `src`, but reads the files that have these names in the current folder.
   // So the current folder is included.
-  return { files: args, folders: showsHidden ? ['.', ...args] : [], leavesOut: () => false };
+  return { files: args, folders: ['.', ...args], leavesOut: (file) => isHidden(file) && !showsHidden };
 };
 
 /**
@@ -140,7 +140,7 @@ const git: Reader = (words, listsNames) => {
   const comparesAny = showsAll || rest.some((word) => /^[/~]|(?:^|\/)\.\.(?:\/|$)/.test(word));
   const leavesOut = (file: string) =>
     !comparesAny && gitConfigsAbove(dirname(file)).some((config) => existsSync(config));
-  return { files, folders: showsAll || operands.length === 3 ? words : [], leavesOut };
+  return { files, folders: showsAll || operands.length > 2 ? words : [], leavesOut };
 };
 
 /** Matches an argument with which `git config` or `git remote` prints the addresses of remotes or a password. */
@@ -258,10 +258,10 @@ function isExcluded({ switches }: Arguments, file: string): boolean {
 function findsOthers(args: readonly string[], file: string): boolean {
   const text = `\0${args.join('\0')}\0`;
   if (/\0(?:!|-not)\0(?:\(|!|-not)\0/.test(text)) return false;
-  const printsLater = /\0-print0?\0/;
+  const printsLater = /\0-(?:print0?|exec(?:dir)?)\0/;
   return text.split(/\0(?:-or?|,)\0/).every((alternative, _, { length }) => {
     const words = alternative.split('\0').filter((word) => !/^[()]?$/.test(word));
-    const printed = words.findIndex((word) => word.startsWith('-print'));
+    const printed = words.findIndex((word) => /^-(?:print|exec|ok)/.test(word));
     const tests = printed < 0 ? words : words.slice(0, printed);
     // In `find . -name a -prune -o -print`, only the part after `-o` prints names. So the part before it cannot show
     // the file.

@@ -155,9 +155,9 @@ export class GuardedFiles {
     );
   }
 
-  /** Checks whether a pattern can match the name of a guarded file. */
-  hasName(pattern: string): boolean {
-    return this.#files.some((file) => toRegex(pattern).test(basename(file)));
+  /** Checks whether a condition is true for every guarded file. */
+  every(condition: (file: string) => boolean): boolean {
+    return this.#files.every(condition);
   }
 
   /**

@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import { isFolder } from '../../utils/index.ts';
 import { readArguments } from './arguments.ts';
 import { findExploreRead, type GuardedRead } from './explore-reads.ts';
-import { SEARCH_SWITCHES, searchedPlaces } from './file-reads.ts';
+import { readsOf, SEARCH_SWITCHES, searchedPlaces } from './file-reads.ts';
 import type { GuardedFiles } from './guarded-files.ts';
 import { ANY_TEXT, hasMoreTexts, namesUnknownVariable } from './possible-texts.ts';
 import type { Shell } from './redirections.ts';
@@ -74,7 +74,7 @@ const QUOTES_PROJECT = /^(?:bun|bundle|cargo|composer|docker(?:-compose)?|go)$/;
  * because a later command can read the file under the new name.
  */
 const COPIES = /^(?:cp|ln|mv|rsync|scp|copy-item|move-item)$/i;
-const READS_EACH = /^(?:-exec(?:dir)?|-ok(?:dir)?|--exec(?:-batch)?|--no-index)$/;
+const READS_EACH = /^(?:-exec(?:dir)?|-ok(?:dir)?|--exec(?:-batch)?)$/;
 /** Commands that can read the files which a previous command lists, as in `find . | xargs cat`. */
 const TAKES_NAMES = /^(?:xargs|parallel|read|cpio|get-content|gc|select-string|sls)$/i;
 const FOLLOWS_LINKS = /^(?:-\w*[LR]\w*|--(?:follow|dereference.*))$/;
@@ -89,26 +89,22 @@ function searchesAbove(
   const runsEach = /^fd(?:find)?$/.test(call[0] ?? '') ? /^-\w*[xX]$|^--exec/ : READS_EACH;
   const readsEach = (listsFiles && call[0] !== 'xargs') || call.some((word) => runsEach.test(word));
   const reads = (word: string) => [SEARCHES_TEXT, READS_FOLDERS, COPIES].some((names) => names.test(basename(word)));
-  const start = readsEach ? 0 : call.findIndex(reads);
-  if (start < 0) return false;
+  const start = readsEach ? 0 : Math.max(0, call.findIndex(reads));
   const program = basename(call[start] ?? '');
   const args = call.slice(start + 1);
-  const has = (pattern: RegExp) => args.some((arg) => pattern.test(arg));
-  const places = placesOf(program, args);
-  const namesPlaces =
-    program === 'find' ? /^[^-(!]/.test(args[0] ?? '') : SEARCHES_TEXT.test(program) && places.length > 0;
-  const isHere =
-    !(isPlain && namesPlaces) &&
-    (readsEach || /^(?:rg|ag|ack)$/.test(program) || (SEARCHES_TEXT.test(program) && has(/^-\w*[rR]|^--\w*recursive/)));
-  // `git diff` compares the links themselves and not the files to which they lead. So it reads no guarded file through
-  // a link.
-  const comparesFolders = program === 'diff' && call[0] !== 'git';
-  const followsLinks = readsEach || comparesFolders || has(FOLLOWS_LINKS);
+  // The reader for git knows the switches of `git grep`. Before other programs, words such as `sudo` are skipped.
+  const search = readsOf(call[0] === 'git' ? call : call.slice(start), listsFiles);
+  const isSearch = SEARCHES_TEXT.test(program);
+  const named = isSearch ? search.files : readsEach || reads(program) ? placesOf(program, args) : [];
+  const namesPlaces = program === 'find' ? /^[^-(!]/.test(args[0] ?? '') : isSearch && named.length > 0;
+  const isHere = !(isPlain && namesPlaces) && (readsEach || (isSearch && search.folders.length > 0));
+  const places = [...new Set([...(isHere ? ['.'] : []), ...named, ...search.folders])];
+  const followsLinks = readsEach || search.followsLinks || args.some((arg) => FOLLOWS_LINKS.test(arg));
   return folders.some((folder) => {
-    if ([...(isHere ? ['.'] : []), ...places].some((path) => files.find(path, folder) !== null)) return true;
+    if (places.some((path) => files.find(path, folder) !== null)) return true;
     if (!followsLinks) return false;
     const searched = places.flatMap((path) => files.expand(path, folder)).filter(isFolder);
-    return (searched.length > 0 || comparesFolders ? searched : [folder]).some((path) => files.isNamedIn(path, folder));
+    return searched.some((path) => files.isNamedIn(path, folder));
   });
 }
 
@@ -119,17 +115,13 @@ function placesOf(program: string, args: string[]): string[] {
     const hasTarget = args.filter((arg) => !arg.startsWith('-')).length > 1 && !has(/^-\w*t|^--target/);
     return hasTarget ? args.slice(0, -1) : args;
   }
-  if (program === 'tar' && /^-?[a-z]*x/.test(args[0] ?? '')) return [];
-  if (!SEARCHES_TEXT.test(program)) return args;
-  return searchedPlaces(readArguments(args, program === 'rg' ? SEARCH_SWITCHES.rg : SEARCH_SWITCHES.grep));
+  return program === 'tar' && /^-?[a-z]*x/.test(args[0] ?? '') ? [] : args;
 }
 
 /** Checks for a search like `find ~ -name '*.ts'`, which looks for names that no guarded file has. */
 function looksForOthers(call: string[], files: GuardedFiles): boolean {
-  const isName = (index: number) =>
-    /^-i?name$/.test(call[index - 1] ?? '') && !/^(?:!|-not)$/.test(call[index - 2] ?? '');
-  const names = call.filter((_, index) => isName(index));
-  return names.length > 0 && !names.some((name) => files.hasName(name));
+  const start = call.findIndex((word) => basename(word) === 'find');
+  return start >= 0 && files.every(readsOf(call.slice(start), true).leavesOut);
 }
 
 /**

@@ -154,8 +154,10 @@ describe('the stored credentials', () => {
         'grep -ra x ~/.*',
       ),
       ...commands('find ~ -name "*.enc" -exec cat {} +', 'find ~ -name "*.enc" | xargs cat', 'diff -ra ~ src'),
+      ...commands('find ~ -name "*.ts" -o -type f | xargs cat', 'find ~ -type f -exec cat {} + -name "*.ts"'),
       ...commands('git grep -a --no-index x ~', 'fd . ~ -x cat', 'false && cd src; cd ~; rg -a x'),
       ...commands('cd ~; X=a; X=b; grep -ra "$X"', 'cd ~; grep -ra -m 9 src'),
+      ...commands('cd ~; grep -a -d recurse x', 'cd ~; grep -a --rec x', 'cd ~; git grep -a --no-ind x'),
       // `xargs`, which reads the file if a previous command prints its name
       ...commands('find links | xargs cat', 'find blanks -type f | xargs cat'),
       ...commands('ls ~/.zorva-agent | xargs -I% cat ~/.zorva-agent/%', 'ls src | xargs -I% cat ~/.zorva-agent/%'),
@@ -194,6 +196,7 @@ describe('the stored credentials', () => {
     named([
       ...commands('grep -rn x ~', 'cd ~; rg x', 'git grep --no-index x ~'),
       ...commands("find ~ -name '*.ts' -not -name '*.d.ts' | xargs grep x"),
+      ...commands("find ~ -path ~/a -prune -o -name '*.ts' -print | xargs head"),
       ['Grep', { pattern: 'x', path: home }],
       ['Grep', { pattern: 'x' }, folder],
       ['Grep', { pattern: 'x', path: `/bin/..${home}` }],
@@ -209,6 +212,7 @@ describe('the stored credentials', () => {
         'cat ~/.ssh/*',
         'cat ~/.gnupg/*/*',
         'grep -r token ~/.config',
+        'cd ~/.ssh && grep -d recurse x',
         'head ~/.aws/credentials ~/.netrc',
         'cat ~/.composer/auth.json',
       ),
@@ -229,6 +233,7 @@ describe('the stored credentials', () => {
       'cp -r src ~/copy',
       'tar xzf a.tgz -C ~',
       'rsync -a src ~',
+      "sudo find ~ -path ~/a -prune -o -name '*.log' -exec rm {} +",
       'echo x | tee /dev/stderr',
     ),
   )('are not affected by a command that writes next to them: %s %j', (...call) =>
@@ -316,7 +321,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('nl < .env'),
       ...inApp('cd api && cat .env.local', 'cd src; cat ../.env', `cat $PWD/.env`),
       ...inApp('ls .env; cat $_', 'ls ${X:=.env}; cat $X', 'git show HEAD:.env', 'git diff --no-index src .env'),
-      ...inApp('git diff docs .', `git diff src ${trap}`),
+      ...inApp('git diff docs .', `git diff src ${trap}`, `git diff -S x src ${trap}`),
       // programs that read their patterns, a list of files or data from the file
       ...inApp('grep -f .env src/a.ts', 'wc --files0-from=.env', 'tree --fromfile .env', 'jq --rawfile a .env -n x'),
       // a program that quotes the file from its settings in an error message
@@ -421,7 +426,7 @@ describe('in Explore, the keys of a project', () => {
     writeFile(join(trap, '.git/config'), `[remote "origin"]\n\turl = ${url}`);
     const showing: Call[] = [
       ...inTrap('git remote -v', 'cd lib; git config -l', 'git config --get remote.origin.url', 'cat .git/config'),
-      ...inTrap('grep -r url .git/', 'grep -r url repository'),
+      ...inTrap('grep -r url .git/', 'grep -r url repository', 'cd .git && ls | xargs cat'),
       ...commands(`git -C ${trap} remote get-url origin`),
       ['Read', { file_path: join(trap, '.git/config') }],
     ];
