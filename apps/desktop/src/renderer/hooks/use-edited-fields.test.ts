@@ -2,7 +2,7 @@ import { act, renderHook } from '@testing-library/react';
 import { toast } from 'sonner';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { saveAll } from '@/lib/waiting-saves.ts';
-import { useEditedFields } from './use-edited-fields.ts';
+import { createEditsAtom, useEditedFields } from './use-edited-fields.ts';
 
 interface Fields {
   name: string;
@@ -10,8 +10,8 @@ interface Fields {
 }
 
 const save = vi.fn(async (_changes: Partial<Fields>, _read: Partial<Fields>) => {});
-const open = (stored: Fields) =>
-  renderHook((stored: Fields) => useEditedFields({ stored, save, failureTitle: 'Not saved' }), {
+const open = (stored: Fields, editsAtom = createEditsAtom<Fields>()) =>
+  renderHook((stored: Fields) => useEditedFields({ editsAtom, stored, save, failureTitle: 'Not saved' }), {
     initialProps: stored,
   });
 
@@ -65,4 +65,22 @@ test('text that could not be saved stays in the form and is sent with the next s
   await act(saveAll);
   expect(save).toHaveBeenLastCalledWith({ text: 'two' }, { text: 'one' });
   expect(save).toHaveBeenCalledTimes(2);
+});
+
+test('a form that opens again shows the text that could not be saved, and no later save brings it back', async () => {
+  vi.spyOn(toast, 'error').mockReturnValue('');
+  const editsAtom = createEditsAtom<Fields>();
+  const first = open({ name: 'A', text: 'one' }, editsAtom);
+  save.mockRejectedValue(new Error('The disk is full'));
+  act(() => first.result.current.change({ text: 'two' }));
+  first.unmount();
+  await act(saveAll);
+
+  const second = open({ name: 'A', text: 'one' }, editsAtom);
+  expect(second.result.current.form).toEqual({ name: 'A', text: 'two' });
+  save.mockReset();
+  act(() => second.result.current.change({ text: 'three' }));
+  await act(() => second.result.current.leave());
+  await act(saveAll);
+  expect(save.mock.calls).toEqual([[{ text: 'three' }, { text: 'one' }]]);
 });

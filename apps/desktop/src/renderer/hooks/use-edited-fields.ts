@@ -1,5 +1,5 @@
-import { atom, useAtomValue } from 'jotai';
-import { useEffect, useId, useState } from 'react';
+import { atom, type PrimitiveAtom, useAtomValue } from 'jotai';
+import { useEffect } from 'react';
 import { store } from '@/atoms/store.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { saveNow, saveSoon } from '@/lib/waiting-saves.ts';
@@ -10,7 +10,14 @@ interface Edits<Fields> {
   read: Partial<Fields>;
 }
 
+/**
+ * Creates the atom for the edits of one form. It must outlive the form's component, so that text that could not be saved
+ * is still there when the form opens again.
+ */
+export const createEditsAtom = <Fields>() => atom<Edits<Fields>>({ typed: {}, read: {} });
+
 interface EditedFieldsOptions<Fields> {
+  editsAtom: PrimitiveAtom<Edits<Fields>>;
   /** The stored values. Undefined until they are loaded. */
   stored: Fields | undefined;
   /**
@@ -26,17 +33,16 @@ interface EditedFieldsOptions<Fields> {
  * until the user leaves the field. All other fields show the stored values. Text that cannot be saved stays in the form
  * and is saved later.
  */
-export function useEditedFields<Fields extends object>({ stored, save, failureTitle }: EditedFieldsOptions<Fields>) {
-  const id = useId();
-  const [editsAtom] = useState(() => atom<Edits<Fields>>({ typed: {}, read: {} }));
+export function useEditedFields<Fields extends object>(options: EditedFieldsOptions<Fields>) {
+  const { editsAtom, stored, save, failureTitle } = options;
   const { typed } = useAtomValue(editsAtom, { store });
-  useEffect(() => () => void saveNow(id), [id]);
+  useEffect(() => () => void finishEditing(editsAtom), [editsAtom]);
 
   function change(changes: Partial<Fields>): void {
     const edits = store.get(editsAtom);
     const read = { ...select({ ...stored }, (field) => field in changes), ...edits.read };
     store.set(editsAtom, { typed: { ...edits.typed, ...changes }, read });
-    saveSoon(id, saveChanges);
+    saveSoon(editsAtom, saveChanges);
   }
 
   async function saveChanges(): Promise<void> {
@@ -53,16 +59,21 @@ export function useEditedFields<Fields extends object>({ stored, save, failureTi
     }
   }
 
-  /** Call this when a field loses the focus. */
-  async function leave(): Promise<void> {
-    await saveNow(id);
-    store.set(editsAtom, ({ typed, read }) => {
-      const isUnsaved = (field: keyof Fields) => typed[field] !== read[field];
-      return { typed: select(typed, isUnsaved), read: select(read, isUnsaved) };
-    });
-  }
+  return {
+    form: stored && { ...stored, ...typed },
+    change,
+    /** Call this when a field loses the focus. */
+    leave: () => finishEditing(editsAtom),
+  };
+}
 
-  return { form: stored && { ...stored, ...typed }, change, leave };
+/** Saves the edits, and forgets those that are saved. */
+async function finishEditing<Fields extends object>(editsAtom: PrimitiveAtom<Edits<Fields>>): Promise<void> {
+  await saveNow(editsAtom);
+  store.set(editsAtom, ({ typed, read }) => {
+    const isUnsaved = (field: keyof Fields) => typed[field] !== read[field];
+    return { typed: select(typed, isUnsaved), read: select(read, isUnsaved) };
+  });
 }
 
 function select<Fields extends object>(fields: Fields, isWanted: (field: keyof Fields) => boolean): Partial<Fields> {

@@ -1,18 +1,21 @@
 import type { AgentDefinition } from '@zorva-agent/core';
+import { atomFamily } from 'jotai-family';
 import { Bot } from 'lucide-react';
 import { useState } from 'react';
 import { createResource, useResource } from '@/atoms/resource.ts';
 import { whenOwn } from '@/atoms/workspace-data.ts';
-import { AgentForm, toDraft, toUpdates } from '@/components/agents/agent-form.tsx';
+import { type AgentDraft, AgentForm, toDraft, toUpdates } from '@/components/agents/agent-form.tsx';
 import { DEFAULT_ICON, PageBody, Slug } from '@/components/agents/parts.tsx';
 import { Button } from '@/components/ui/button.tsx';
 import { confirm } from '@/components/ui/confirm.tsx';
 import { Empty, EmptyMedia, EmptyTitle } from '@/components/ui/empty.tsx';
 import { PanelHeader } from '@/components/ui/panel-header.tsx';
 import { PanelNote } from '@/components/ui/panel.tsx';
-import { useEditedFields } from '@/hooks/use-edited-fields.ts';
+import { createEditsAtom, useEditedFields } from '@/hooks/use-edited-fields.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
+
+const editsAtomFamily = atomFamily((_agentId: string) => createEditsAtom<AgentDraft>());
 
 export function AgentDetailPage({ agentSlug, workspaceId }: { agentSlug: string; workspaceId: string }) {
   // The key makes React create a new `AgentLoader` for each agent. So data of the previous agent that arrives late is
@@ -51,6 +54,7 @@ function AgentEditor({ agent, reload }: { agent: AgentDefinition; reload: () => 
     change,
     leave,
   } = useEditedFields({
+    editsAtom: editsAtomFamily(agent.id),
     stored,
     async save(changes, read) {
       await window.appBridge.updateAgent(slug, toUpdates(changes), read);

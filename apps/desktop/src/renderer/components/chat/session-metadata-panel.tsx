@@ -1,4 +1,5 @@
 import { atom, useAtomValue } from 'jotai';
+import { atomFamily } from 'jotai-family';
 import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import { z } from 'zod';
 import { createResource, useResource } from '@/atoms/resource.ts';
@@ -10,7 +11,7 @@ import { PanelHeader } from '@/components/ui/panel-header.tsx';
 import { ResizeHandle } from '@/components/ui/resize-handle.tsx';
 import { Textarea } from '@/components/ui/textarea.tsx';
 import { useDelayedSave } from '@/hooks/delayed-save.ts';
-import { useEditedFields } from '@/hooks/use-edited-fields.ts';
+import { createEditsAtom, useEditedFields } from '@/hooks/use-edited-fields.ts';
 import { t } from '@/i18n/index.ts';
 import * as storage from '@/lib/local-storage.ts';
 import { SessionFilesSection } from './session-files-section.tsx';
@@ -18,6 +19,8 @@ import { SessionFilesSection } from './session-files-section.tsx';
 const DEFAULT_METADATA_HEIGHT = 250;
 const MIN_METADATA_HEIGHT = 120;
 const MIN_FILES_HEIGHT = 80;
+
+const notesEditsAtomFamily = atomFamily((_sessionId: string) => createEditsAtom<{ notes: string }>());
 
 const texts = () => t((all) => all.sessionInfo);
 
@@ -108,6 +111,7 @@ function NotesField({ sessionId }: { sessionId: string }) {
   const [resource] = useState(() => createNotesResource(sessionId));
   const { value: stored, reload } = useResource(resource);
   const { form, change, leave } = useEditedFields({
+    editsAtom: notesEditsAtomFamily(sessionId),
     stored,
     async save({ notes = '' }, read) {
       if (!getSessionMeta(sessionId)) return; // the session and its notes were deleted

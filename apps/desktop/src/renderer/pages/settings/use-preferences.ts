@@ -1,6 +1,6 @@
 import { explainFailure } from '@zorva-agent/core/utils';
 import { z } from 'zod';
-import { useEditedFields } from '@/hooks/use-edited-fields.ts';
+import { createEditsAtom, useEditedFields } from '@/hooks/use-edited-fields.ts';
 import type { Profile } from '../../../shared/records.ts';
 import { onWindowFocus, useLoaded } from './use-setting.ts';
 
@@ -13,6 +13,8 @@ const fileShape = z.object({
   location: z.object({ city: text, country: text }).catch({ city: '', country: '' }),
 });
 
+const editsAtom = createEditsAtom<Profile>();
+
 /**
  * Reads and saves the preferences file, in which users describe themselves to the agents. Agents may change the file
  * too.
@@ -20,6 +22,7 @@ const fileShape = z.object({
 export function usePreferences() {
   const { value: file, error, reload } = useLoaded(readFile, onFileChange);
   const fields = useEditedFields({
+    editsAtom,
     stored: file?.profile,
     async save(changes, read) {
       await window.appBridge.updateProfile(changes, read.notes);
