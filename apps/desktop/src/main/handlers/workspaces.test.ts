@@ -5,6 +5,7 @@ import { explainFailure } from '@zorva-agent/core/utils';
 import { getAgentsDir } from '@zorva-agent/shared/agents';
 import { getConfigPath, getPreferencesPath } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { getDefaultPermissionsPath } from '@zorva-agent/shared/permissions';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
@@ -55,19 +56,22 @@ test('every file in which something cannot be read is named', async () => {
   const agentFolder = join(getAgentsDir(workspace.id), 'ann');
   const label = { id: 'bug', name: 'Bug' };
   const files: [string, string | object][] = [
+    [join(workspace.rootPath, 'config.json'), '{ "name": '],
     [join(workspace.rootPath, 'statuses/config.json'), '{ "statuses": ['],
     [join(workspace.rootPath, 'labels/config.json'), { version: 1, labels: [{ ...label, children: [null] }] }],
     [join(workspace.rootPath, 'views.json'), { views: [{ id: 'mine' }] }],
     [join(workspace.rootPath, 'hooks.json'), { hooks: { LabelAdd: [{ hooks: [{ type: 'comand' }] }] } }],
+    [join(workspace.rootPath, 'permissions.json'), { blockedTools: 'Bash' }],
     [join(workspace.rootPath, 'skills/plan/SKILL.md'), 'No front matter'],
     [join(agentFolder, 'agent.json'), { name: 'Ann', schedules: ['daily'] }],
     [join(agentFolder, 'goals.json'), { objectives: [null] }],
     [getConfigPath(), { ...readJson(getConfigPath()), llmConnections: [{ name: 'Mine' }] }],
+    [getDefaultPermissionsPath(), '{ "allowedBashPatterns": ['],
   ];
   for (const [file, content] of files) writeFile(file, content);
   const found = await bridge.getIncompleteFiles(workspace.id);
   expect(found.map(({ path }) => path)).toEqual(files.map(([file]) => file));
-  expect(found[0]?.name).toBe('statuses/config.json');
+  expect(found[1]?.name).toBe('statuses/config.json');
 });
 
 test.skipIf(!existsSync('/proc'))(

@@ -62,10 +62,15 @@ export const workspaceData = {
     initial: [],
     load: (id) => window.appBridge.getIncompleteFiles(id),
     subscribe: (reload) => {
-      const { onSkillsChanged, onAgentsChanged, onStatusesChanged, onLabelsChanged, onSettingsChanged } =
-        window.appBridge;
-      const events = [onSkillsChanged, onAgentsChanged, onStatusesChanged, onLabelsChanged, onSettingsChanged];
-      const endings = events.map((listen) => listen(reload));
+      const bridge = window.appBridge;
+      const endings = [
+        bridge.onSkillsChanged(reload),
+        bridge.onAgentsChanged(reload),
+        bridge.onStatusesChanged(reload),
+        bridge.onLabelsChanged(reload),
+        bridge.onSettingsChanged(reload),
+        bridge.onDefaultPermissionsChanged(reload),
+      ];
       return () => endings.forEach((end) => end());
     },
   }),
