@@ -1,7 +1,8 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { configDir } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
 import { go, routeOf, started } from './window-driver.ts';
 
@@ -87,6 +88,21 @@ test('agents are created and edited; with an invalid or used slug the form stays
     });
   await field('アイコン（絵文字）').fill('');
   await expect.poll(() => stored('sales-bot')).not.toHaveProperty('icon');
+});
+
+test('instructions typed while the file of an agent is damaged are saved after its repair', async () => {
+  const file = join(configDir(sample.home), 'workspaces', sample.workspace.id, 'agents/sales-bot/agent.json');
+  const content = readFileSync(file);
+  writeFileSync(file, '{ "name": ');
+  await field('システムプロンプト').fill('敬語で書く');
+  await page.getByText('エージェントを保存できませんでした').first().waitFor();
+  await sees('Agent not found');
+  writeFileSync(file, content);
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await expect.poll(() => field('システムプロンプト').inputValue()).toBe('敬語で書く');
+  await field('システムプロンプト').focus();
+  await field('システムプロンプト').blur();
+  await expect.poll(() => stored('sales-bot')).toMatchObject({ systemPrompt: '敬語で書く' });
 });
 
 test('a team is created and changed in bulk, stays when a member is deleted, and is deleted itself', async () => {

@@ -4,6 +4,7 @@ import { buildViewContext, compileAllViews, evaluateViews, type ViewSession } fr
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import type { IncompleteFile, WorkspaceSettings } from '../../shared/records.ts';
+import { onWindowFocus } from '@/lib/window-events.ts';
 import { createResource } from './resource.ts';
 import { selectedSessionIdAtom } from './selection.ts';
 import { sessionMetaMapAtom, windowWorkspaceIdAtom } from './sessions.ts';
@@ -37,7 +38,7 @@ export const workspaceData = {
     name: 'agents',
     initial: [],
     load: (id) => window.appBridge.listAgents(id),
-    subscribe: whenOwn('onAgentsChanged'),
+    subscribe: whenAgentsChange,
   }),
   statuses: createResource<StatusConfig[]>({
     name: 'statuses',
@@ -70,6 +71,7 @@ export const workspaceData = {
         bridge.onLabelsChanged(reload),
         bridge.onSettingsChanged(reload),
         bridge.onDefaultPermissionsChanged(reload),
+        onWindowFocus(reload), // because the agents' files are not watched
       ];
       return () => endings.forEach((end) => end());
     },
@@ -151,9 +153,15 @@ export async function reorderStatuses(orderedIds: string[]): Promise<void> {
 }
 
 /** Subscribes to an event of the main process. Reloads only if the event concerns the given workspace. */
-export function whenOwn(event: 'onAgentsChanged' | 'onStatusesChanged' | 'onLabelsChanged') {
+function whenOwn(event: 'onAgentsChanged' | 'onStatusesChanged' | 'onLabelsChanged') {
   return (reload: () => void, workspaceId: string) =>
     window.appBridge[event]((changedId) => {
       if (changedId === workspaceId) reload();
     });
+}
+
+/** Also reloads when the window gets the focus, because the agents' files are not watched and people may edit them. */
+export function whenAgentsChange(reload: () => void, workspaceId: string) {
+  const endings = [whenOwn('onAgentsChanged')(reload, workspaceId), onWindowFocus(reload)];
+  return () => endings.forEach((end) => end());
 }

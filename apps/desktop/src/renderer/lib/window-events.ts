@@ -41,3 +41,12 @@ export function useWindowEvent<Event extends Name>(name: Event, listener: (detai
   const hear = useEffectEvent(listener);
   useEffect(() => onWindowEvent(name, (detail) => hear(detail)), [name]);
 }
+
+/**
+ * Calls the listener whenever the window gets the focus. Use this to load a file again whose changes are not reported,
+ * because the user may have edited the file in another program.
+ */
+export function onWindowFocus(listener: () => void) {
+  window.addEventListener('focus', listener);
+  return () => window.removeEventListener('focus', listener);
+}

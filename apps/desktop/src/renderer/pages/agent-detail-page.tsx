@@ -3,7 +3,7 @@ import { atomFamily } from 'jotai-family';
 import { Bot } from 'lucide-react';
 import { useState } from 'react';
 import { createResource, useResource } from '@/atoms/resource.ts';
-import { whenOwn } from '@/atoms/workspace-data.ts';
+import { whenAgentsChange } from '@/atoms/workspace-data.ts';
 import { type AgentDraft, AgentForm, toDraft, toUpdates } from '@/components/agents/agent-form.tsx';
 import { DEFAULT_ICON, PageBody, Slug } from '@/components/agents/parts.tsx';
 import { Button } from '@/components/ui/button.tsx';
@@ -29,7 +29,7 @@ function AgentLoader({ slug }: { slug: string }) {
       name: `agent ${slug}`,
       initial: null,
       load: () => window.appBridge.getAgent(slug),
-      subscribe: whenOwn('onAgentsChanged'),
+      subscribe: whenAgentsChange,
     }),
   );
   const { value: agent, loading, reload } = useResource(resource);
@@ -57,7 +57,8 @@ function AgentEditor({ agent, reload }: { agent: AgentDefinition; reload: () => 
     editsAtom: editsAtomFamily(agent.id),
     stored,
     async save(changes, read) {
-      await window.appBridge.updateAgent(slug, toUpdates(changes), read);
+      const saved = await window.appBridge.updateAgent(slug, toUpdates(changes), read);
+      if (!saved) throw new Error('エージェントのファイルがないか、読み取れません。');
       await reload();
     },
     failureTitle: 'エージェントを保存できませんでした',

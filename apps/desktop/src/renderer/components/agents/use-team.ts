@@ -2,7 +2,7 @@ import type { AgentDefinition } from '@zorva-agent/core';
 import { atom, useAtomValue } from 'jotai';
 import { useMemo } from 'react';
 import { createResource, useResource } from '@/atoms/resource.ts';
-import { agentsAtom } from '@/atoms/workspace-data.ts';
+import { agentsAtom, whenAgentsChange } from '@/atoms/workspace-data.ts';
 import { getAgentTeam, type AgentTeam, type AgentTeamEdge } from '@/lib/agent-teams.ts';
 import { relate, type Relationship } from './team-analysis.ts';
 
@@ -60,6 +60,6 @@ function createTeamResource(workspaceId: string, teamId: string) {
       const answers = await Promise.all(readings);
       return { team, definitions: answers.filter((answer) => answer !== null) };
     },
-    subscribe: (reload) => window.appBridge.onAgentsChanged(reload),
+    subscribe: whenAgentsChange,
   });
 }

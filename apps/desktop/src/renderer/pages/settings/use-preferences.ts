@@ -1,8 +1,9 @@
 import { explainFailure } from '@zorva-agent/core/utils';
 import { z } from 'zod';
 import { createEditsAtom, useEditedFields } from '@/hooks/use-edited-fields.ts';
+import { onWindowFocus } from '@/lib/window-events.ts';
 import type { Profile } from '../../../shared/records.ts';
-import { onWindowFocus, useLoaded } from './use-setting.ts';
+import { useLoaded } from './use-setting.ts';
 
 const text = z.string().catch('');
 const fileShape = z.object({

@@ -63,15 +63,6 @@ export function useChange<Value>(stored: Value, save: (value: Value) => Promise<
   return { value: choice ? choice.value : stored, set };
 }
 
-/**
- * Calls the listener whenever the window gets the focus. Use this to load a file again whose changes are not reported,
- * because the user may have edited the file in another program.
- */
-export function onWindowFocus(listener: () => void) {
-  window.addEventListener('focus', listener);
-  return () => window.removeEventListener('focus', listener);
-}
-
 function onSettingsChanged(reload: () => void) {
   return window.appBridge.onSettingsChanged(reload);
 }
