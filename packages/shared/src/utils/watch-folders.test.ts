@@ -1,8 +1,9 @@
 import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import { watchFolders } from './watch-folders.ts';
+import { RETURN_CHECK_MS, watchFolders } from './watch-folders.ts';
 
 test('reports files that are created, changed, replaced and deleted, also in folders that are created later', async () => {
   const root = mkdtempSync(join(homedir(), 'watched-'));
@@ -50,6 +51,27 @@ test('reports files that are created, changed, replaced and deleted, also in fol
   await tells(() => rmSync(root, { recursive: true }), 'sources', 'skills');
   await tells(() => make('skills/back'), 'skills', 'skills/back');
   await tells(() => write('skills/back/SKILL.md'), 'skills/back/SKILL.md');
+});
+
+test('a folder that was away, such as that of a drive, is watched again', async () => {
+  const root = mkdtempSync(join(homedir(), 'watched-'));
+  const seen = new Set<string>();
+  onTestFinished(
+    watchFolders(
+      root,
+      () => true,
+      (path) => void seen.add(path),
+    ),
+  );
+  await sleep(RETURN_CHECK_MS);
+  renameSync(root, `${root}-away`);
+  await sleep(2 * RETURN_CHECK_MS);
+  renameSync(`${root}-away`, root);
+  const change = () => {
+    writeFileSync(join(root, 'file'), String(Math.random()));
+    return seen;
+  };
+  await expect.poll(change).toContain('file');
 });
 
 test('a folder with the coverage "soon" reports earlier changes, also while other folders are opened', async () => {

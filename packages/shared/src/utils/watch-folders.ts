@@ -7,7 +7,7 @@ import { isFolder, isFolderEntry } from './folders.ts';
 const log = createLogger('utils');
 
 /** How often `watchFolders` checks whether a missing root folder exists again. */
-const RETURN_CHECK_MS = 1000;
+export const RETURN_CHECK_MS = 1000;
 /**
  * The number of folders with the coverage "soon" whose watches are opened without a pause. This takes a few
  * milliseconds. Other work can continue in the pauses.
@@ -99,7 +99,8 @@ export function watchFolders(
   };
 
   const followRoot = (now: Stats, before: Stats): void => {
-    if (!isSameFolder(now, before)) follow('');
+    // If the folder was missing, `before` describes the folder as it was before that.
+    if (!watchers.has('') || !isSameFolder(now, before)) follow('');
   };
 
   open('');
