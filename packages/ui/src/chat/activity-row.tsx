@@ -10,6 +10,7 @@ import { computeDiffStats } from '../tools/file-changes.ts';
 import { formatToolInputSummary, getToolDisplayLabel, getToolIntent } from '../tools/labels.ts';
 import { readToolCall } from '../tools/tool-call.ts';
 import { DataIcon } from '../ui/icons.tsx';
+import { MarkedText } from '../ui/marked-text.tsx';
 import { Spinner } from '../ui/spinner.tsx';
 import { Hint } from '../ui/tooltip.tsx';
 
@@ -157,7 +158,11 @@ function ToolRowParts({ activity, sessionFolderPath, displayMode = 'detailed' }:
           <RowChip className="bg-destructive/10 font-medium text-destructive-text">Error</RowChip>
         </Hint>
       )}
-      {detail && <span className="min-w-[96px] flex-1 truncate">{detail}</span>}
+      {detail && (
+        <span className="min-w-[96px] flex-1 truncate">
+          <MarkedText text={detail} />
+        </span>
+      )}
     </>
   );
 }
@@ -181,7 +186,9 @@ function CallChips({ activity }: { activity: ActivityItem }) {
         </RowChip>
       )}
       {path && (
-        <RowChip className="shrink">{hasManyFiles ? countOf(call.files.length, 'file') : fileName(path)}</RowChip>
+        <RowChip className="shrink">
+          <MarkedText text={hasManyFiles ? countOf(call.files.length, 'file') : fileName(path)} />
+        </RowChip>
       )}
     </>
   );

@@ -2,6 +2,7 @@ import type { AttachmentType } from '@zorva-agent/core';
 import { useState } from 'react';
 import { cn } from '../lib/cn.ts';
 import { getFileTypeLabel } from '../lib/file-kinds.ts';
+import { MarkedText } from '../ui/marked-text.tsx';
 import { FileTypeIcon } from './file-type-icon.tsx';
 
 interface Props {
@@ -47,7 +48,7 @@ export function AttachmentTile({ type, name, mimeType, preview, size = 'small' }
       <span className={cn(PICTURE, SIZES[size].page)}>{picture}</span>
       <span className="flex max-w-[120px] min-w-0 flex-col leading-tight">
         <span title={name} className="line-clamp-2 text-[12px] font-medium break-all">
-          {name}
+          <MarkedText text={name} />
         </span>
         <span className="text-[11px] text-muted-foreground">{getFileTypeLabel(type, mimeType, name)}</span>
       </span>

@@ -5,6 +5,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { ActionCard } from '../cards/action-card.tsx';
 import { PlatformProvider } from '../context/platform.tsx';
 import { FullscreenOverlayBase } from '../overlay/fullscreen-overlay-base.tsx';
+import { Chip } from '../ui/chip.tsx';
+import { AttachmentTile } from './attachment-tile.tsx';
 import { TurnCard } from './turn-card.tsx';
 import type { ActivityItem } from './turn-utils.ts';
 import { UserMessageBubble } from './user-message-bubble.tsx';
@@ -45,6 +47,21 @@ test('rows are drawn whatever the model wrote as input', () => {
   expect(screen.queryByRole('alert')).toBeNull();
   expect(screen.getAllByRole('img', { name: 'completed' })).toHaveLength(names.length);
   expect(container.textContent).not.toContain('[object');
+});
+
+test('a character that reverses the end of a name or command is written out', () => {
+  const file = 'bill\u202Efdp.sh';
+  const write = row({ toolName: 'Write', toolInput: { file_path: `/a/${file}`, content: 'x' } });
+  const remove = row({ id: 'b', toolName: 'Bash', toolInput: { command: `rm ${file}` } });
+  const { container } = render(
+    <>
+      <AttachmentTile type="text" name={file} mimeType="text/plain" />
+      <Chip kind="file" label={file} />
+      <TurnCard {...finished} defaultExpanded activities={[write, remove]} />
+    </>,
+  );
+  expect(container.textContent).not.toContain('\u202E');
+  expect(container.textContent?.match(/billU\+202Efdp\.sh/g)).toHaveLength(5);
 });
 
 test('only the last response lets its plan be accepted', () => {

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { cn } from '../lib/cn.ts';
 import type { TerminalOverlayData } from './terminal-overlay-data.ts';
 import { CopyButton } from '../ui/buttons.tsx';
+import { MarkedText } from '../ui/marked-text.tsx';
 import { parseAnsiSegments, stripAnsi, textColorOf } from './ansi.ts';
 import { CODE_FONT } from './code-block.tsx';
 import { CodeText } from './code-viewer.tsx';
@@ -24,7 +25,9 @@ export function TerminalOutput({
   return (
     <div className={cn(CODE_FONT, 'px-5 pt-2 pb-5 select-text', className)}>
       <Caption name="Command" text={command} />
-      <pre className="mb-4 overflow-x-auto pb-1">{command}</pre>
+      <pre className="mb-4 overflow-x-auto pb-1">
+        <MarkedText text={command} />
+      </pre>
       <Caption name="Output" text={output}>
         {exitCode !== undefined && (
           <span

@@ -8,6 +8,7 @@ import { countOf } from '../lib/format.ts';
 import { type FileChange, getFileChangeStats, sumFileChangeStats } from '../tools/file-changes.ts';
 import { Note } from '../ui/block-frame.tsx';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
+import { MarkedText } from '../ui/marked-text.tsx';
 import { OverlayErrorBanner } from './fullscreen-overlay-base.tsx';
 import { FIT_CONTENT, OVERLAY_CARD, type OverlayProps, PreviewOverlay } from './preview-overlay.tsx';
 
@@ -111,8 +112,7 @@ function ChangeCard({ change, settings }: { change: FileChange; settings: DiffVi
           className="focus-ring truncate rounded-[4px] font-medium enabled:cursor-pointer enabled:hover:underline"
           onClick={() => onOpenFileExternal?.(filePath)}
         >
-          {formerPath && `${formerPath} → `}
-          {filePath}
+          <MarkedText text={formerPath ? `${formerPath} → ${filePath}` : filePath} />
         </button>
         {!error && <DiffCounts {...counts} />}
       </div>

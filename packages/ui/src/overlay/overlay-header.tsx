@@ -4,6 +4,7 @@ import type { ComponentProps, ReactNode } from 'react';
 import { usePlatform } from '../context/platform.tsx';
 import { cn } from '../lib/cn.ts';
 import { CopyButton, IconButton } from '../ui/buttons.tsx';
+import { MarkedText } from '../ui/marked-text.tsx';
 import { styledMenuClasses } from '../ui/menu-classes.ts';
 import {
   DropdownMenu,
@@ -54,9 +55,7 @@ export function OverlayHeader({
         ) : (
           title &&
           (onTitleClick ? (
-            <BadgeButton title={title} onClick={onTitleClick}>
-              {title}
-            </BadgeButton>
+            <BadgeButton label={title} title={title} onClick={onTitleClick} />
           ) : (
             <PreviewHeaderBadge label={title} />
           ))
@@ -105,7 +104,7 @@ function FilePathBadge({ filePath }: { filePath: string }) {
       <DropdownMenu>
         <ContextMenu.Trigger asChild>
           <DropdownMenuTrigger asChild>
-            <BadgeButton title={filePath}>{shortenPath(filePath)}</BadgeButton>
+            <BadgeButton label={shortenPath(filePath)} title={filePath} />
           </DropdownMenuTrigger>
         </ContextMenu.Trigger>
         <StyledDropdownMenuContent sideOffset={6} className="z-floating-menu">
@@ -135,15 +134,19 @@ function PreviewHeaderBadge({
   return (
     <span title={title} className={cn(BADGE, className)}>
       {Icon && <Icon className="size-[14px] shrink-0" />}
-      <span className="truncate">{label}</span>
+      <span className="truncate">
+        <MarkedText text={label} />
+      </span>
     </span>
   );
 }
 
-function BadgeButton({ children, ...props }: ComponentProps<'button'>) {
+function BadgeButton({ label, ...props }: ComponentProps<'button'> & { label: string }) {
   return (
     <button type="button" {...props} className={cn(BADGE, 'focus-ring cursor-pointer hover:underline')}>
-      <span className="truncate">{children}</span>
+      <span className="truncate">
+        <MarkedText text={label} />
+      </span>
     </button>
   );
 }

@@ -9,6 +9,7 @@ import type { TerminalOverlayData } from '../code/terminal-overlay-data.ts';
 import type { CodeData } from '../tools/overlay-data.ts';
 import { detectLanguage } from '../tools/results.ts';
 import { Note } from '../ui/block-frame.tsx';
+import { MarkedText } from '../ui/marked-text.tsx';
 import { failure } from './fullscreen-overlay-base.tsx';
 import { ContentFrame, OVERLAY_CARD, type OverlayProps, PreviewOverlay } from './preview-overlay.tsx';
 
@@ -64,7 +65,7 @@ export function CodePreviewOverlay({
             <div className="text-[12px] text-muted-foreground select-none">Command</div>
             <pre className={cn(CODE_FONT, 'overflow-x-auto select-text')}>
               <span className="text-muted-foreground select-none">$ </span>
-              {command}
+              <MarkedText text={command} />
             </pre>
           </div>
         </div>

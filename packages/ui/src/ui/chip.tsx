@@ -4,6 +4,7 @@ import type { ComponentProps } from 'react';
 import { cn } from '../lib/cn.ts';
 import { isCodeFile } from '../lib/file-kinds.ts';
 import { DataIcon } from './icons.tsx';
+import { MarkedText } from './marked-text.tsx';
 
 interface ChipContent {
   kind: ContentBadge['type'];
@@ -26,7 +27,9 @@ export function Chip({ kind, label, icon, className, children, ...props }: ChipC
       {...props}
     >
       <ChipIcon kind={kind} label={label} icon={icon} />
-      <span className="max-w-[200px] truncate">{label}</span>
+      <span className="max-w-[200px] truncate">
+        <MarkedText text={label} />
+      </span>
       {children}
     </span>
   );

@@ -1,5 +1,5 @@
+import { MarkedText } from '@zorva-agent/ui/ui/marked-text.tsx';
 import { confirm } from '@/components/ui/confirm.tsx';
-import { MarkedText } from '@/components/ui/marked-text.tsx';
 import type { LinkQuestion } from '@/context/navigation/deep-links.ts';
 
 export function confirmLink({ facts, ...question }: LinkQuestion): Promise<boolean> {

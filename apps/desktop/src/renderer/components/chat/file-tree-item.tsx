@@ -1,5 +1,6 @@
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { classifyFile, getFileExtension } from '@zorva-agent/ui/lib/file-kinds.ts';
+import { MarkedText } from '@zorva-agent/ui/ui/marked-text.tsx';
 import { ChevronRight, File, FileCode, FileText, Folder, FolderOpen, Image } from 'lucide-react';
 import { useState } from 'react';
 import { AnimatedCollapsibleContent } from '@/components/ui/collapsible.tsx';
@@ -56,7 +57,9 @@ export function FileTreeItem({ file, expanded, onToggle, delay }: FileTreeItemPr
             </>
           )}
         </span>
-        <span className="truncate">{file.name}</span>
+        <span className="truncate">
+          <MarkedText text={file.name} />
+        </span>
       </button>
       <AnimatedCollapsibleContent isOpen={isExpandable && isExpanded}>
         <ul className="ml-[14px] border-l pt-[2px] pb-[4px] pl-[5px]">

@@ -1,11 +1,11 @@
 import { PERMISSION_MODE_ORDER } from '@zorva-agent/core';
 import { z } from 'zod';
+import { withoutHidden } from '@zorva-agent/ui/lib/hidden-characters.ts';
 import { restoreDraft, setDraftText } from '@/atoms/drafts.ts';
 import { sendMessage } from '@/atoms/send-message.ts';
 import * as commands from '@/atoms/session-commands.ts';
 import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
-import { withoutHidden } from '@/lib/hidden-characters.ts';
 import type { ParsedActionRoute } from '../../../shared/route-parser.ts';
 import type { ContentBadge, PermissionMode, SessionFilter } from '../../../shared/types.ts';
 import { showView } from './views.ts';

@@ -1,5 +1,6 @@
 import { FileCode, FileImage, FileText, Folder } from 'lucide-react';
 import { isCodeFile, isImageFile } from '@zorva-agent/ui/lib/file-kinds.ts';
+import { MarkedText } from '@zorva-agent/ui/ui/marked-text.tsx';
 import { SkillAvatar } from '@/components/entities/skill-avatar.tsx';
 import { SourceAvatar } from '@/components/entities/source-avatar.tsx';
 import { FadingText } from '@/components/ui/fading-text.tsx';
@@ -71,7 +72,9 @@ function FileRow({ type, id, label }: MentionItem) {
   return (
     <>
       <Icon className="size-4 text-muted-foreground" strokeWidth={1.75} />
-      <span className="max-w-[85%] shrink-0 truncate">{label}</span>
+      <span className="max-w-[85%] shrink-0 truncate">
+        <MarkedText text={label} />
+      </span>
       {parent.length > 1 && (
         <FadingText fadeWidth={20} className="text-xs text-muted-foreground">
           {parent}

@@ -1,9 +1,9 @@
 import { Check, RefreshCw, Shield, X } from 'lucide-react';
 import { useEffect, useMemo, useState, type KeyboardEvent } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { MarkedText } from '@zorva-agent/ui/ui/marked-text.tsx';
 import { Hint } from '@zorva-agent/ui/ui/tooltip.tsx';
 import { Button } from '@/components/ui/button.tsx';
-import { MarkedText } from '@/components/ui/marked-text.tsx';
 import type { BasePermissionRequest } from '../../../../shared/types.ts';
 import { AnswerBar } from './answer-bar.tsx';
 import { previewCall } from './call-preview.ts';

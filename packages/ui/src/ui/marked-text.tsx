@@ -1,6 +1,9 @@
-import { markOf, splitAtHidden } from '@/lib/hidden-characters.ts';
+import { markOf, splitAtHidden } from '../lib/hidden-characters.ts';
 
-/** Shows a text that the user must check before a decision. Invisible characters are written out. */
+/**
+ * Shows a name, command or other text that must not look like a different one. Writes out the characters that are
+ * invisible or change the order of the text.
+ */
 export function MarkedText({ text }: { text: string }) {
   return splitAtHidden(text).map((part, index) =>
     index % 2 === 0 ? (
