@@ -166,6 +166,14 @@ test('opening a session reads its messages once, and keeps earlier changes', asy
   expect(await getSession(registry, 'none')).toBeNull();
 });
 
+test('the list counts the messages that were written since the start', async () => {
+  await store('one');
+  const registry = load();
+  await getSession(registry, 'one');
+  registry.require('one').messages.push(createMessage({ role: 'assistant', content: 'Hi' }));
+  expect(getSessions(registry)).toMatchObject([{ messageCount: 2 }]);
+});
+
 test('a window that is opened while the provider is waited for is told so, until the model continues', async () => {
   await store('one');
   const registry = load();

@@ -121,7 +121,7 @@ export async function getSession(registry: SessionRegistry, sessionId: string): 
   return {
     ...toPageSession(session),
     messages: withoutTurnMarks(withStreamedText(session), session),
-    messageCount: undefined, // left out, because the header's count may be out of date
+    messageCount: undefined, // left out, because the page counts the messages itself
     sessionFolderPath: getSessionPath(session.workspace.rootPath, sessionId),
   };
 }
@@ -270,7 +270,8 @@ function toPageSession(session: ManagedSession, statusOf = createStatusLookup())
     siblingOrder: session.siblingOrder,
     agentSlug: session.agentSlug,
     messages: [],
-    messageCount: session.messageCount,
+    // The header's count dates from the start of the application.
+    messageCount: session.messagesLoaded ? session.messages.length : session.messageCount,
     lastMessageRole: session.lastMessageRole,
     lastFinalMessageId: session.lastFinalMessageId,
     tokenUsage: session.tokenUsage,
