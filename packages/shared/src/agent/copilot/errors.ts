@@ -57,6 +57,9 @@ const CODES: Record<string, ErrorCode> = {
   connection: 'network_error',
 };
 
+/** The start of the runtime's message after it has repeated a request, and no attempt has returned an answer. */
+const NO_ANSWER = 'Execution failed: Failed to get response from the AI model';
+
 export function parseCopilotError(failure: unknown): TypedError {
   const reason = reasonOf(failure);
   const hasNoModels = !(failure instanceof ExplainedError) && /\b(?:list models|models\.list)\b/i.test(reason);
@@ -74,7 +77,7 @@ export function toListingFailure(failure: unknown): unknown {
 /** Explains a failure by its HTTP status or type. The text is used only if both are unknown. */
 export function mapSessionError({ errorType, message, statusCode }: FailedSession): Error {
   const status = statusCode ?? Number(/^Execution failed: (\d{3})\b/.exec(message)?.[1]);
-  const code = CODES[errorType];
+  const code = CODES[errorType] ?? (message.startsWith(NO_ANSWER) ? 'network_error' : undefined);
   // An exhausted quota can have the status of a busy provider, but waiting does not help.
   const isExplained = status >= 400 && errorType !== 'quota';
   const known = isExplained

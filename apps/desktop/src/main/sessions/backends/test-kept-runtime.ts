@@ -79,6 +79,11 @@ export function testKeptRuntime(stage: Stage): void {
       [{ status: 403 }, /^(API Key Permission Error|Authentication Required): /],
       [{ status: 404, message: 'The model x does not exist' }, /^Invalid Model: The selected model was not found\./],
       [{ text: 'This breaks off', cutAfter: 1 }, /^Connection Error: Could not connect to the server\./],
+      // The login page of a public network also answers every request with status 200.
+      [
+        { status: 200, headers: { 'content-type': 'text/html' } },
+        /^Connection Error: Could not connect to the server\./,
+      ],
     ];
     for (const [reply, content] of failures) {
       provider.reset();
