@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { userInfo } from 'node:os';
 import { resolve } from 'node:path';
 import { pathStartsWith, reasonOf } from '@zorva-agent/core/utils';
@@ -132,9 +133,15 @@ export class CodexGate {
   /** Approves a call that the hook has allowed. `check` returns a reason to refuse it anyway, or null. */
   async #approve(threadId: string, id: string, check: (passed: Passed) => Promise<string | null>): Promise<boolean> {
     const passed = this.#passed.get(keyOf(threadId, id));
-    const reason = passed ? await check(passed) : NOT_JUDGED;
+    const reason = passed ? await check(passed) : this.#explainMissingVerdict();
     if (reason !== null) this.#options.onRefusal({ threadId, id, reason });
     return reason === null;
+  }
+
+  /** Codex starts the hook in the working folder, so no call is judged while this folder is missing. */
+  #explainMissingVerdict(): string {
+    const { cwd } = this.#options;
+    return existsSync(cwd) ? NOT_JUDGED : `The working folder ${cwd} no longer exists. ${NOT_JUDGED}`;
   }
 
   async #checkFolder({ call, wasAsked }: Passed, named: string | null | undefined): Promise<string | null> {

@@ -38,6 +38,20 @@ test('with a broken permission hook, no call runs, even in Execute', async () =>
   expect(filesWith('secret-of-the-source')).toEqual([join(chat.root, 'sources', 'my-src', 'config.json')]);
 });
 
+test('if the project’s folder is moved during a turn, the refused calls name the missing folder', async () => {
+  const chat = await TestChat.start(stage, 'allow-all');
+  const away = `${chat.project}-away`;
+  const [moved, ...refused] = await chat.send('Move', [
+    { tool: command(`mv ${chat.project} ${away}`) },
+    { tool: command('touch made') },
+    { tool: write('written', 'x') },
+    { text: 'Done' },
+  ]);
+  expect(moved).toMatchObject({ isError: false });
+  const named = { isError: true, toolResult: expect.stringContaining(`${chat.project} no longer exists`) };
+  expect(refused).toMatchObject([named, named, { content: 'Done' }]);
+});
+
 test('a model server of the user needs no key', async () => {
   addConnection('open', codex.connect(provider.url));
   const chat = await TestChat.start(stage, 'safe', 'open');
