@@ -1,5 +1,7 @@
 import type { Message } from '@zorva-agent/core';
+import { groupMessagesByTurn } from '@zorva-agent/ui/chat/turn-utils.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { applyAgentEvent } from '../conversation/agent-events.ts';
 import { connectAgent, createConversationCallbacks } from './agent-callbacks.ts';
 import { RunningTurn } from '../session/running-turn.ts';
 import { loadStored, TestAgent, TestWorkspace } from '../session/test-session.ts';
@@ -30,6 +32,21 @@ test("the id of the runtime's conversation is saved at once", async () => {
   createConversationCallbacks(session).onSdkSessionIdUpdate?.('id-1');
   vi.useRealTimers();
   await expect.poll(() => loadStored(session)?.sdkSessionId).toBe('id-1');
+});
+
+test('the answer continues below a warning, so that no running call is shown as finished', async () => {
+  const session = await new TestWorkspace().addSession('s');
+  const agent = new TestAgent(session);
+  onTestFinished(() => agent.dispose());
+  session.messages = [{ id: 'question', role: 'user', content: '', timestamp: 1 }];
+  const turn = new RunningTurn(session.id, { messageId: 'question', text: '' });
+  session.turn = turn;
+  session.agent = agent;
+  connectAgent(session, agent);
+  agent.onFolderMissing?.('/gone');
+  applyAgentEvent(session, turn, { type: 'tool_start', toolName: 'Bash', toolUseId: 'call', input: {} });
+  const shown = groupMessagesByTurn(session.messages);
+  expect(shown).toMatchObject([{ type: 'user' }, { type: 'system' }, { type: 'assistant', isComplete: false }]);
 });
 
 test.each([

@@ -68,12 +68,16 @@ function createForAnswer(session: ManagedSession, fields: NewMessage): Message {
   return last && end < messages.length ? { ...message, timestamp: last.timestamp } : message;
 }
 
-/** The answer ends before the user's next message, and before the notice that the user stopped the turn. */
+/**
+ * The answer ends before the user's next message, and before the notice that the user stopped the turn. It continues
+ * after a warning, because the windows show everything before a notice as finished.
+ */
 function findEndOfAnswer({ messages, turn }: ManagedSession): number {
   const question = messages.findIndex(({ id }) => id === turn?.outgoing.messageId);
   if (question < 0) return messages.length;
   const end = messages.findIndex(
-    ({ role, statusType }, index) => index > question && (role === 'user' || (role === 'info' && !statusType)),
+    ({ role, statusType, infoLevel }, index) =>
+      index > question && (role === 'user' || (role === 'info' && !statusType && infoLevel !== 'warning')),
   );
   return end < 0 ? messages.length : end;
 }
