@@ -9,10 +9,11 @@ export interface RunningProcess {
 
 /**
  * Returns the other processes that were started with this entry in their environment, such as `ZORVA_RUN_ID=a1b2`. Child
- * processes inherit the environment, so this finds them even after their parent has ended.
+ * processes inherit the environment, so this finds them even after their parent has ended. Leaves out processes that also
+ * have the entry `excluded`.
  */
-export function findProcessesWith(variable: string): RunningProcess[] {
-  return listProcessesWith(variable).filter(({ pid }) => pid !== process.pid);
+export function findProcessesWith(variable: string, excluded?: string): RunningProcess[] {
+  return listProcessesWith(variable, excluded).filter(({ pid }) => pid !== process.pid);
 }
 
 /**
@@ -63,18 +64,24 @@ function end(pid: number): void {
   }
 }
 
-function listProcessesWith(variable: string): RunningProcess[] {
+function listProcessesWith(variable: string, excluded?: string): RunningProcess[] {
   if (process.platform === 'linux') {
     const pids = readdirSync('/proc').map(Number).filter(Boolean);
     return pids
-      .filter((pid) => readTexts(pid, 'environ').includes(variable))
+      .filter((pid) => {
+        const entries = readTexts(pid, 'environ');
+        return entries.includes(variable) && !(excluded && entries.includes(excluded));
+      })
       .map((pid) => ({ pid, parent: readParent(pid), commandLine: readTexts(pid, 'cmdline').join(' ') }));
   }
   if (process.platform === 'win32') return []; // Windows does not show the environment of other processes.
   const list = execFileSync('ps', ['-axEww', '-o', 'pid=,ppid=,command='], { encoding: 'utf8', maxBuffer: Infinity });
   return list
     .split('\n')
-    .filter((line) => `${line} `.includes(` ${variable} `))
+    .filter((line) => {
+      const has = (entry: string) => `${line} `.includes(` ${entry} `);
+      return has(variable) && !(excluded && has(excluded));
+    })
     .flatMap((line) => {
       const [, pid, parent, commandLine = ''] = /^\s*(\d+)\s+(\d+)\s+(.*)/.exec(line) ?? [];
       return pid ? [{ pid: Number(pid), parent: Number(parent), commandLine }] : [];

@@ -63,10 +63,10 @@ export class RuntimeProcess<Started extends Pick<Runtime, 'kill'> = Runtime> {
   }
 
   #findCommands(): number[] {
-    const find = (name: string) => findProcessesWith(`${name}=${this.mark.ZORVA_RUN_ID}`);
-    const servers = new Set(find('ZORVA_SERVER_OF').map(({ pid }) => pid));
+    const { ZORVA_RUN_ID: id } = this.mark;
     // Leaves out the tool servers, and the runtime itself, whose parent is this process.
-    return find('ZORVA_RUN_ID').flatMap(({ pid, parent }) => (servers.has(pid) || parent === process.pid ? [] : pid));
+    const others = findProcessesWith(`ZORVA_RUN_ID=${id}`, `ZORVA_SERVER_OF=${id}`);
+    return others.flatMap(({ pid, parent }) => (parent === process.pid ? [] : pid));
   }
 }
 
