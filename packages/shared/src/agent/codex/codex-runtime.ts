@@ -60,6 +60,7 @@ const POLICY = { approvalPolicy: 'untrusted', approvalsReviewer: 'user', sandbox
 const STORING_LIMIT_MS = 1000;
 
 export class CodexRuntime implements Runtime {
+  readonly unreachedServers = new Set<string>();
   readonly #access: CodexAccess;
   readonly #place: RuntimePlace;
   #client: AppServerClient | undefined;
@@ -79,7 +80,6 @@ export class CodexRuntime implements Runtime {
    * to start all servers again to list them.
    */
   readonly #tools = new Map<string, { name: string; annotations?: ToolHints }[]>();
-  readonly #unreachedServers = new Set<string>();
   #turn: CodexTurn | undefined;
   #isKilled = false;
 
@@ -116,10 +116,6 @@ export class CodexRuntime implements Runtime {
 
   async isAlive(): Promise<boolean> {
     return this.#client?.isConnected === true;
-  }
-
-  async findUnreachedServers(): Promise<string[]> {
-    return [...this.#unreachedServers];
   }
 
   async open(threadId: string | null): Promise<string> {
@@ -261,7 +257,7 @@ export class CodexRuntime implements Runtime {
     this.#gate?.hear(notice);
     if (notice.method === 'mcpServer/startupStatus/updated' && notice.error) {
       if (/timed out/.test(notice.error)) this.#conversation?.onSilentServer(notice.name);
-      else this.#unreachedServers.add(notice.name);
+      else this.unreachedServers.add(notice.name);
     }
     const turn = this.#turn;
     // Ignores notifications from the threads of sub-agents, because their end is not the end of the turn.

@@ -30,6 +30,7 @@ const LAST_CHANCE_MS = 1000;
 const MAX_RESULT_BYTES = 400_000;
 
 export class CopilotRuntime implements Runtime {
+  unreachedServers: ReadonlySet<string> = new Set();
   readonly #id = randomUUID();
   readonly #token: string;
   readonly #place: RuntimePlace;
@@ -89,15 +90,6 @@ export class CopilotRuntime implements Runtime {
     }
   }
 
-  async findUnreachedServers(): Promise<string[]> {
-    const { mcp } = this.#requireSession().rpc;
-    const names = Object.keys(this.#conversation?.servers ?? {});
-    const states = await this.#whileAlive(() =>
-      Promise.all(names.map((serverName) => mcp.isServerRunning({ serverName }))),
-    );
-    return names.filter((_, index) => !states[index]?.running);
-  }
-
   async open(id: string | null): Promise<string> {
     const conversation = this.#conversation;
     if (!conversation) throw new Error('Copilot was started without a conversation');
@@ -127,6 +119,10 @@ export class CopilotRuntime implements Runtime {
     this.#session = await this.#whileAlive((client) =>
       id ? client.resumeSession(id, config) : client.createSession(config),
     );
+    this.#session.on('session.mcp_servers_loaded', ({ data }) => {
+      const unreached = data.servers.filter(({ status }) => status !== 'connected');
+      this.unreachedServers = new Set(unreached.map(({ name }) => name));
+    });
     this.#stopBetweenTurns(this.#session);
     return this.#session.sessionId;
   }
@@ -218,7 +214,9 @@ export class CopilotRuntime implements Runtime {
    */
   async #leaveSilentServers(isWaiting: () => boolean): Promise<void> {
     const { mcp } = this.#requireSession().rpc;
-    const silent = await this.findUnreachedServers();
+    const names = Object.keys(this.#conversation?.servers ?? {});
+    const states = await Promise.all(names.map((serverName) => mcp.isServerRunning({ serverName })));
+    const silent = names.filter((_, index) => !states[index]?.running);
     for (const name of silent) this.#conversation?.onSilentServer(name);
     for (let waited = 0; isWaiting() && waited < LAST_CHANCE_MS; waited += 100) {
       for (const name of silent) endProcessesWith(`ZORVA_SERVER_ID=${this.#serverIdOf(name)}`);

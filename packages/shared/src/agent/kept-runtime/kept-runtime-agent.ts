@@ -194,8 +194,8 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       () => runtime.send(outgoing, tell, noteDelivery),
       () => runtime.resume(tell),
     );
-    // Asks only now, because Codex starts the servers while it already works on the first message.
-    this.reportUnreachableServers(await runtime.findUnreachedServers().catch(() => []));
+    // Reported only now, because Codex starts the servers while it already works on the first message.
+    this.reportUnreachableServers([...runtime.unreachedServers]);
   }
 
   /** Starts an answer, and resumes it if the provider is busy or cannot be reached for a moment. */

@@ -174,7 +174,7 @@ export class RuntimeKeeper<Access> {
  */
 async function hasReturnedServer(kept: Kept): Promise<boolean> {
   const { process, servers, brokenServers } = kept;
-  const names = new Set([...brokenServers, ...(await process.runtime.findUnreachedServers())]);
+  const names = new Set([...brokenServers, ...process.runtime.unreachedServers]);
   const lost = [...names].flatMap((name) => servers[name] ?? []);
   if (lost.length === 0) return false;
   kept.check ??= isAnyResponding(lost).then((hasReturned) => {

@@ -34,9 +34,9 @@ export interface RuntimePlace {
 export interface Runtime {
   /** Starts the process. Without a conversation, it can only give short answers and list models. */
   start(conversation?: Conversation): Promise<void>;
+  /** The names of the tool servers to which the runtime could not connect when it started. */
+  readonly unreachedServers: ReadonlySet<string>;
   isAlive(): Promise<boolean>;
-  /** Returns the names of the tool servers to which the runtime could not connect when it started. */
-  findUnreachedServers(): Promise<string[]>;
   /** Continues the conversation with this id, or starts a new one. Returns the conversation's id. */
   open(id: string | null): Promise<string>;
   /**
