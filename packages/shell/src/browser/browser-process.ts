@@ -112,6 +112,8 @@ const FIRST_SETTINGS: Record<string, unknown> = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
   browser: { has_seen_welcome_page: true },
   credentials_enable_service: false,
+  // Without a toolbar, the list of downloads would appear as an empty box over the page.
+  download_bubble: { partial_view_enabled: false },
   profile: { password_manager_enabled: false },
   translate: { enabled: false },
 };
