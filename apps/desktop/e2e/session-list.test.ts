@@ -9,7 +9,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openRoute } from './running-application.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
-import { composer, escapeFrom, go, routeOf, started, untilClosed } from './window-driver.ts';
+import { composer, escapeFrom, go, routeOf, settled, started, untilClosed } from './window-driver.ts';
 
 // All tests share one window. They change different sessions, and the first tests change none.
 
@@ -197,6 +197,12 @@ test.skipIf(process.platform === 'darwin')('failures of sharing and of searching
   await item('共有').click();
   await page.getByText('共有できなかったよ').waitFor();
   await untilClosed(page, 'menu');
+  await settled(page);
+  const isReachable = (button: Element) => {
+    const { x, y, width, height } = button.getBoundingClientRect();
+    return button.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  };
+  expect(await page.getByRole('button', { name: '共有', exact: true }).evaluate(isReachable)).toBe(true);
 
   await pressKeys('ControlOrMeta+f');
   await page.getByPlaceholder('タイトルと本文を検索...').fill('roadmap'.padEnd(140_000));

@@ -8,6 +8,9 @@ const colors: CSSProperties & Record<`--${string}`, string> = {
   '--normal-border': 'transparent',
 };
 
+/** In pixels. Toasts appear below the headers of the panels, so that they never cover the buttons there. */
+const BELOW_HEADERS = { top: 60 };
+
 /** Shows all toasts of the page. Their style is in styles/toasts.css. */
 export function Toaster(props: ToasterProps) {
   const { isDark } = useTheme();
@@ -15,6 +18,8 @@ export function Toaster(props: ToasterProps) {
     <Notifier
       theme={isDark ? 'dark' : 'light'}
       position="top-right"
+      offset={BELOW_HEADERS}
+      mobileOffset={BELOW_HEADERS}
       closeButton
       swipeDirections={['right']}
       className="toaster group"
