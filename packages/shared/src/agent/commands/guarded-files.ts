@@ -121,9 +121,13 @@ export class GuardedFiles {
     const found: string[] = [];
     const linked = new Set<string | null>();
     const waiting = this.#isExplore ? this.expand(path, folder).filter(isFolder) : [];
-    for (const { entry, inside } of entriesOf(waiting, MAX_PROJECT_FOLDERS)) {
-      // The real path is checked, because `folder` can be a link to `.git`, as in `grep -r x folder`.
-      if (!entry.isDirectory() && hasKeys(entry.isFile() ? this.#follow(inside) : inside)) found.push(inside);
+    const realPlaces = new Map<string, string>();
+    for (const { entry, place, inside } of entriesOf(waiting, MAX_PROJECT_FOLDERS)) {
+      // The real path is checked, because `folder` can be a link to `.git`, as in `grep -r x folder`. Its links are
+      // followed once for each place and not for each file, which would take several times as long.
+      const realPlace = realPlaces.get(place) ?? this.#follow(place);
+      realPlaces.set(place, realPlace);
+      if (!entry.isDirectory() && hasKeys(entry.isFile() ? `${realPlace}/${entry.name}` : inside)) found.push(inside);
       if (entry.isDirectory() && !FOREIGN_FOLDER.test(entry.name)) waiting.push(inside);
       if (!followsLinks || !entry.isSymbolicLink()) continue;
       if (!hasKeysName(inside) && leadsToProjectKeys(inside)) found.push(inside);
@@ -238,7 +242,7 @@ export class GuardedFiles {
 function* entriesOf(waiting: readonly string[], maxFolders: number) {
   for (const [index, place] of waiting.entries()) {
     if (index > maxFolders) return;
-    for (const entry of list(place)) yield { entry, inside: `${place}/${entry.name}` };
+    for (const entry of list(place)) yield { entry, place, inside: `${place}/${entry.name}` };
   }
 }
 
@@ -294,6 +298,7 @@ function list(folder: string): Dirent[] {
 
 /** Returns two paths for a name such as `~ann`, because it can mean a home folder or, in quotes, a file. */
 function toAbsolute(path: string, folder: string): string[] {
+  if (path === '.') return [folder]; // `folder/.` would be a second path of the folder, which would be searched twice
   const expanded = path
     // `~-` and `~2` are earlier folders, which only the shell knows. So they are replaced by a link whose target is also
     // unknown here.
