@@ -1,5 +1,5 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { configDir } from './running-application.ts';
@@ -33,6 +33,13 @@ async function answer(question: string, choice = 'OK'): Promise<void> {
   const dialog = page.getByRole('alertdialog', { name: question });
   await dialog.getByRole('button', { name: choice }).click();
   await dialog.waitFor({ state: 'detached' });
+}
+
+async function openWorkspace(name: string): Promise<void> {
+  const switcher = page.getByRole('button', { name: 'Select workspace' });
+  await switcher.click();
+  await page.getByRole('menuitem', { name }).click();
+  await expect.poll(() => switcher.textContent()).toContain(name);
 }
 
 async function createAgent(slug: string, name: string): Promise<void> {
@@ -91,12 +98,28 @@ test('agents are created and edited; with an invalid or used slug the form stays
 });
 
 test('instructions typed while the file of an agent is damaged are saved after its repair', async () => {
-  const file = join(configDir(sample.home), 'workspaces', sample.workspace.id, 'agents/sales-bot/agent.json');
+  const fileIn = ({ id }: { id: string }) =>
+    join(configDir(sample.home), 'workspaces', id, 'agents/sales-bot/agent.json');
+  const file = fileIn(sample.workspace);
   const content = readFileSync(file);
   writeFileSync(file, '{ "name": ');
   await field('システムプロンプト').fill('敬語で書く');
   await page.getByText('エージェントを保存できませんでした').first().waitFor();
   await sees('Agent not found');
+
+  // Another workspace has an agent with the same name. The save is repeated there, and must not change that agent.
+  const other = fileIn(sample.otherWorkspace);
+  mkdirSync(dirname(other), { recursive: true });
+  writeFileSync(other, content);
+  await openWorkspace(sample.otherWorkspace.name);
+  await page.evaluate(() => window.dispatchEvent(new Event('blur')));
+  await go(page, 'agents/agent/sales-bot');
+  await field('システムプロンプト').waitFor();
+  expect(await field('システムプロンプト').inputValue()).not.toBe('敬語で書く');
+  expect(readFileSync(other, 'utf8')).toBe(content.toString());
+  await openWorkspace(sample.workspace.name);
+  await go(page, 'agents/agent/sales-bot');
+
   writeFileSync(file, content);
   await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await expect.poll(() => field('システムプロンプト').inputValue()).toBe('敬語で書く');

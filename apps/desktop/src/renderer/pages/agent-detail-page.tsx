@@ -3,6 +3,8 @@ import { atomFamily } from 'jotai-family';
 import { Bot } from 'lucide-react';
 import { useState } from 'react';
 import { createResource, useResource } from '@/atoms/resource.ts';
+import { windowWorkspaceIdAtom } from '@/atoms/sessions.ts';
+import { store } from '@/atoms/store.ts';
 import { whenAgentsChange } from '@/atoms/workspace-data.ts';
 import { type AgentDraft, AgentForm, toDraft, toUpdates } from '@/components/agents/agent-form.tsx';
 import { DEFAULT_ICON, PageBody, Slug } from '@/components/agents/parts.tsx';
@@ -15,15 +17,16 @@ import { createEditsAtom, useEditedFields } from '@/hooks/use-edited-fields.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 
-const editsAtomFamily = atomFamily((_agentId: string) => createEditsAtom<AgentDraft>());
+/** The key contains the workspace and the slug, because an agent that was copied by hand can have the same id. */
+const editsAtomFamily = atomFamily((_key: string) => createEditsAtom<AgentDraft>());
 
 export function AgentDetailPage({ agentSlug, workspaceId }: { agentSlug: string; workspaceId: string }) {
   // The key makes React create a new `AgentLoader` for each agent. So data of the previous agent that arrives late is
   // never shown on the page of the next one.
-  return <AgentLoader key={`${workspaceId}/${agentSlug}`} slug={agentSlug} />;
+  return <AgentLoader key={`${workspaceId}/${agentSlug}`} slug={agentSlug} workspaceId={workspaceId} />;
 }
 
-function AgentLoader({ slug }: { slug: string }) {
+function AgentLoader({ slug, workspaceId }: { slug: string; workspaceId: string }) {
   const [resource] = useState(() =>
     createResource<AgentDefinition | null>({
       name: `agent ${slug}`,
@@ -35,7 +38,7 @@ function AgentLoader({ slug }: { slug: string }) {
   const { value: agent, loading, reload } = useResource(resource);
 
   if (loading) return <PanelNote>Loading agent...</PanelNote>;
-  if (agent) return <AgentEditor agent={agent} reload={reload} />;
+  if (agent) return <AgentEditor agent={agent} workspaceId={workspaceId} reload={reload} />;
   return (
     <Empty>
       <EmptyMedia variant="icon">
@@ -46,7 +49,13 @@ function AgentLoader({ slug }: { slug: string }) {
   );
 }
 
-function AgentEditor({ agent, reload }: { agent: AgentDefinition; reload: () => Promise<void> }) {
+interface AgentEditorProps {
+  agent: AgentDefinition;
+  workspaceId: string;
+  reload: () => Promise<void>;
+}
+
+function AgentEditor({ agent, workspaceId, reload }: AgentEditorProps) {
   const { slug } = agent;
   const stored = toDraft(agent);
   const {
@@ -54,9 +63,13 @@ function AgentEditor({ agent, reload }: { agent: AgentDefinition; reload: () => 
     change,
     leave,
   } = useEditedFields({
-    editsAtom: editsAtomFamily(agent.id),
+    editsAtom: editsAtomFamily(`${workspaceId}/${slug}/${agent.id}`),
     stored,
     async save(changes, read) {
+      // A failed save is repeated later. By then, the window may show another workspace that has an agent with this slug.
+      if (store.get(windowWorkspaceIdAtom) !== workspaceId) {
+        throw new Error(`${slug} は別のワークスペースのエージェントです。`);
+      }
       const saved = await window.appBridge.updateAgent(slug, toUpdates(changes), read);
       if (!saved) throw new Error('エージェントのファイルがないか、読み取れません。');
       await reload();
