@@ -118,6 +118,14 @@ test('the copy of a session that was deleted during its upload is removed from t
   expect(requests.map(({ call }) => call)).toEqual(['POST /s/api', 'DELETE /s/api/a%2Fb']);
 });
 
+test('a second request during the upload creates no second copy', async () => {
+  const results = await Promise.all([shareToViewer(session), shareToViewer(session)]);
+  expect(results).toEqual([1, 2].map(() => ({ success: true, url: copy.url })));
+  expect(requests).toHaveLength(1);
+  await shareToViewer(session);
+  expect(requests).toHaveLength(2);
+});
+
 test('no request is sent for a session that is not shared, or without a viewer address', async () => {
   const fetched = vi.spyOn(globalThis, 'fetch');
   expect(await updateShare(session)).toEqual({ success: false, error: 'Session not shared' });

@@ -2,7 +2,7 @@ import { isRecord, reasonOf } from '@zorva-agent/core/utils';
 import { VIEWER_URL } from '@zorva-agent/shared/branding';
 import { BLOCKED_ENV_VARS } from '@zorva-agent/shared/mcp';
 import { loadSession } from '@zorva-agent/shared/sessions';
-import { createLogger, createRedactor, shortenHomePaths, withoutSecrets } from '@zorva-agent/shared/utils';
+import { createLogger, createRedactor, joinRunning, shortenHomePaths, withoutSecrets } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import type { ShareResult } from '../../../shared/session-commands.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
@@ -13,8 +13,15 @@ const log = createLogger('session');
 
 // The session viewer is a web service that shows a copy of a conversation to everybody who has its address.
 
-/** Uploads a copy. Sharing again creates a second copy and leaves the first one. */
-export function shareToViewer(session: ManagedSession): Promise<ShareResult> {
+const uploads = new Map<string, Promise<ShareResult>>();
+
+/**
+ * Uploads a copy. Sharing again creates a second copy and leaves the first one. But a request during an upload shares
+ * its result, because the user could not revoke the first of two copies.
+ */
+export const shareToViewer = (session: ManagedSession) => joinRunning(uploads, session.id, () => uploadCopy(session));
+
+function uploadCopy(session: ManagedSession): Promise<ShareResult> {
   return reportOutcome(session, async () => {
     const failure = 'Failed to upload session';
     const answer = await request('POST', '', failure, await readConversation(session));
