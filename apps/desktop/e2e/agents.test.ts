@@ -102,8 +102,10 @@ test('instructions typed while the file of an agent is damaged are saved after i
     join(configDir(sample.home), 'workspaces', id, 'agents/sales-bot/agent.json');
   const file = fileIn(sample.workspace);
   const content = readFileSync(file);
-  writeFileSync(file, '{ "name": ');
+  // The file is damaged in the pause before the text is saved. If it was damaged earlier, the form could disappear first,
+  // because the page may still be loading the agent after the previous save.
   await field('システムプロンプト').fill('敬語で書く');
+  writeFileSync(file, '{ "name": ');
   await page.getByText('エージェントを保存できませんでした').first().waitFor();
   await sees('Agent not found');
 
