@@ -65,12 +65,13 @@ function end(pid: number): void {
 }
 
 function listProcessesWith(variable: string, excluded?: string): RunningProcess[] {
+  const isWanted = (has: (entry: string) => boolean) => has(variable) && !(excluded && has(excluded));
   if (process.platform === 'linux') {
     const pids = readdirSync('/proc').map(Number).filter(Boolean);
     return pids
       .filter((pid) => {
         const entries = readTexts(pid, 'environ');
-        return entries.includes(variable) && !(excluded && entries.includes(excluded));
+        return isWanted((entry) => entries.includes(entry));
       })
       .map((pid) => ({ pid, parent: readParent(pid), commandLine: readTexts(pid, 'cmdline').join(' ') }));
   }
@@ -78,10 +79,7 @@ function listProcessesWith(variable: string, excluded?: string): RunningProcess[
   const list = execFileSync('ps', ['-axEww', '-o', 'pid=,ppid=,command='], { encoding: 'utf8', maxBuffer: Infinity });
   return list
     .split('\n')
-    .filter((line) => {
-      const has = (entry: string) => `${line} `.includes(` ${entry} `);
-      return has(variable) && !(excluded && has(excluded));
-    })
+    .filter((line) => isWanted((entry) => `${line} `.includes(` ${entry} `)))
     .flatMap((line) => {
       const [, pid, parent, commandLine = ''] = /^\s*(\d+)\s+(\d+)\s+(.*)/.exec(line) ?? [];
       return pid ? [{ pid: Number(pid), parent: Number(parent), commandLine }] : [];

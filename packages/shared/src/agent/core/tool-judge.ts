@@ -69,13 +69,12 @@ export class ToolJudge {
     const judgement = permissionManager.evaluateToolCall(toolName, input, folder, hints);
     if (judgement.kind === 'refuse') return { kind: 'refuse', reason: `[ERROR] ${judgement.reason}` };
     if (judgement.kind === 'allow' || prepared.kind === 'refuse') return prepared;
-    const { kind: _, ...question } = judgement;
-    const { type, command } = question;
+    const { type, command, links } = judgement;
     const what = { bash: 'Execute', file_write: toolName, mcp_mutation: 'MCP', api_mutation: 'MCP' }[
       type ?? 'file_write'
     ];
     const description = `${what}: ${command}`;
-    const isAllowed = await this.ask({ ...question, requestId, toolName, description, input });
+    const isAllowed = await this.ask({ requestId, toolName, type, command, links, description, input });
     if (!isAllowed) return { kind: 'refuse', reason: 'User denied permission' };
     // A link may have been changed while the user was reading. The call would then change a file that they did not see.
     const current = permissionManager.evaluateToolCall(toolName, input, folder, hints);
