@@ -142,6 +142,12 @@ test("a workspace's settings apply to its next session, and its enabled modes al
   await button('クリア').waitFor();
   await button('編集').press('Enter');
   await field(page, 'ワークスペース名を変更').fill(' 仕事 ');
+  const sound = readFileSync(workspaceFile());
+  writeFileSync(workspaceFile(), '{ "half');
+  await field(page, 'ワークスペース名を変更').press('Enter');
+  await page.getByText('設定を保存できませんでした').waitFor();
+  expect(await field(page, 'ワークスペース名を変更').inputValue()).toBe(' 仕事 ');
+  writeFileSync(workspaceFile(), sound);
   await field(page, 'ワークスペース名を変更').press('Enter');
   await page.locator('button:focus', { hasText: '編集' }).waitFor();
   const svg = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 2 2"><title>印</title><circle r="1"/></svg>';

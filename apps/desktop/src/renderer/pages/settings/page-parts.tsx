@@ -69,23 +69,24 @@ interface RenameProps {
   title: string;
   placeholder: string;
   name: string;
-  /** Called only if the person has changed the name. */
-  onRename: (name: string) => void;
+  /** Called only if the person has changed the name. Must call `onStored` when the name is stored. */
+  onRename: (name: string, onStored: () => void) => void;
   onClose: () => void;
 }
 
 /**
- * A dialog for changing a name. It is open as long as it is mounted. When it closes, the focus returns to the element
- * that had it before.
+ * A dialog for changing a name. It is open as long as it is mounted. If the name cannot be stored, the dialog stays open,
+ * so that the typed name is not lost. When it closes, the focus returns to the element that had it before.
  */
 export function Rename({ name, onRename, onClose, ...texts }: RenameProps) {
   const [text, setText] = useState(name);
+  const [oldName] = useState(name); // `name` is the new one while that is being stored
   const [opener] = useState(document.activeElement);
   useEffect(() => () => void (opener instanceof HTMLElement && opener.focus()), [opener]);
 
   function submit() {
-    if (text.trim() !== name) onRename(text.trim());
-    onClose();
+    if (text.trim() === oldName) onClose();
+    else onRename(text.trim(), onClose);
   }
 
   return <RenameDialog open onOpenChange={onClose} value={text} onValueChange={setText} onSubmit={submit} {...texts} />;

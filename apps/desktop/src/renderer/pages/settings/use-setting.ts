@@ -5,10 +5,10 @@ import { reportFailure } from '@/lib/failure.ts';
 export interface Setting<Value> {
   value: Value;
   /**
-   * Shows the new value immediately and stores it. If storing fails, shows the old value again, and a toast with the
-   * reason.
+   * Shows the new value immediately and stores it. Calls `onStored` afterwards. If storing fails, shows the old value
+   * again, and a toast with the reason.
    */
-  set: (value: Value) => void;
+  set: (value: Value, onStored?: () => void) => void;
 }
 
 type Subscribe = (reload: () => void) => () => void;
@@ -52,10 +52,11 @@ export function useSetting<Value>(read: () => Promise<Value>, write: (value: Val
 export function useChange<Value>(stored: Value, save: (value: Value) => Promise<void>): Setting<Value> {
   const [choice, setChoice] = useState<{ value: Value }>();
 
-  function set(value: Value): void {
+  function set(value: Value, onStored?: () => void): void {
     const own = { value };
     setChoice(own);
     save(value)
+      .then(onStored)
       .catch((error: unknown) => reportFailure('設定を保存できませんでした', error))
       .finally(() => setChoice((latest) => (latest === own ? undefined : latest)));
   }
