@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { configDir } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { go, routeOf, started } from './window-driver.ts';
+import { go, openWorkspace, routeOf, started } from './window-driver.ts';
 
 let sample: RunningSample;
 let page: Page;
@@ -33,13 +33,6 @@ async function answer(question: string, choice = 'OK'): Promise<void> {
   const dialog = page.getByRole('alertdialog', { name: question });
   await dialog.getByRole('button', { name: choice }).click();
   await dialog.waitFor({ state: 'detached' });
-}
-
-async function openWorkspace(name: string): Promise<void> {
-  const switcher = page.getByRole('button', { name: 'Select workspace' });
-  await switcher.click();
-  await page.getByRole('menuitem', { name }).click();
-  await expect.poll(() => switcher.textContent()).toContain(name);
 }
 
 async function createAgent(slug: string, name: string): Promise<void> {
@@ -113,13 +106,13 @@ test('instructions typed while the file of an agent is damaged are saved after i
   const other = fileIn(sample.otherWorkspace);
   mkdirSync(dirname(other), { recursive: true });
   writeFileSync(other, content);
-  await openWorkspace(sample.otherWorkspace.name);
+  await openWorkspace(page, sample.otherWorkspace.name);
   await page.evaluate(() => window.dispatchEvent(new Event('blur')));
   await go(page, 'agents/agent/sales-bot');
   await field('システムプロンプト').waitFor();
   expect(await field('システムプロンプト').inputValue()).not.toBe('敬語で書く');
   expect(readFileSync(other, 'utf8')).toBe(content.toString());
-  await openWorkspace(sample.workspace.name);
+  await openWorkspace(page, sample.workspace.name);
   await go(page, 'agents/agent/sales-bot');
 
   writeFileSync(file, content);

@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { openSession, storedMessages } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { composer, send } from './window-driver.ts';
+import { composer, openWorkspace, send } from './window-driver.ts';
 
 // Tests the elements in and around a conversation: sign-in cards, the badges above the message field, and the session's
 // panel.
@@ -142,6 +142,15 @@ test('name and notes survive closing the panel at once, and a failed save says s
   mkdirSync(notesFile);
   await notes.fill('More');
   await page.getByText('メモを保存できませんでした').waitFor();
+
+  // The save is repeated while the window shows another workspace, and succeeds when the file can be written again.
+  await openWorkspace(page, sample.otherWorkspace.name);
+  rmSync(notesFile, { recursive: true });
+  await page.evaluate(() => window.dispatchEvent(new Event('blur')));
+  await expect.poll(() => existsSync(notesFile) && readFileSync(notesFile, 'utf8')).toBe('More');
+  await openWorkspace(page, sample.workspace.name);
+  await openSession(page, 'filed');
+  await togglePanel();
 });
 
 test('the tree shows new files, and a document links to its neighbours', async () => {

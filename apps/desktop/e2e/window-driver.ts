@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
 import type { Route } from '../src/shared/routes.ts';
 
 // Functions that the tests of the windows share.
@@ -62,6 +63,13 @@ export async function escapeFrom(page: Page, role: Layer): Promise<void> {
 export async function go(page: Page, route: Route): Promise<void> {
   await page.evaluate((detail) => window.dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail })), { route });
   await caughtUp(page);
+}
+
+export async function openWorkspace(page: Page, name: string): Promise<void> {
+  const switcher = page.getByRole('button', { name: 'Select workspace' });
+  await switcher.click();
+  await page.getByRole('menuitem', { name }).click();
+  await expect.poll(() => switcher.textContent()).toContain(name);
 }
 
 /** Returns the session as the main process has it. */

@@ -5,6 +5,7 @@ import { reportFailure } from '@/lib/failure.ts';
 import { getSessionTitle } from '@/lib/session-title.ts';
 import type { SessionEvent } from '../../shared/types.ts';
 import { forgetSentText, leaveDraft } from './drafts.ts';
+import { dropEdits, notesEditsAtomFamily } from './edits.ts';
 import { dropQuestions, queueQuestion } from './questions.ts';
 import { selectedIdsAtom, selection } from './selection.ts';
 import { confirmMessage, takeBackMessage } from './send-message.ts';
@@ -29,8 +30,12 @@ export function routeSessionEvent(event: SessionEvent): void {
   const { type, sessionId } = event;
   const isCascade = type === 'session_deleted_cascade' || type === 'session_archived_cascade';
   const ids = isCascade ? [...childrenOf(sessionId), sessionId] : [sessionId];
-  if (type === 'session_deleted' && event.isFolderMissing) reportMissingFolder(sessionId);
-  if (type === 'session_deleted' || type === 'session_deleted_cascade') return ids.forEach(forgetSession);
+  if (type === 'session_deleted' || type === 'session_deleted_cascade') {
+    // A missing folder may return, and then the notes are saved.
+    if (type === 'session_deleted' && event.isFolderMissing) reportMissingFolder(sessionId);
+    else for (const id of ids) dropEdits(notesEditsAtomFamily(id));
+    return ids.forEach(forgetSession);
+  }
 
   if (!getSessionMeta(sessionId)) return fetchSession(sessionId);
   for (const id of ids) updateSessionById(id, (session) => processEvent(session, event));

@@ -4,6 +4,7 @@ import { testSession as session } from '@/event-processor/test-session.ts';
 import { saveAll } from '@/lib/waiting-saves.ts';
 import type { Message, SessionEvent } from '../../shared/types.ts';
 import { draftAtomFamily, getDraft, loadDrafts, setDraftText, shareDrafts, takeDraft } from './drafts.ts';
+import { notesEditsAtomFamily } from './edits.ts';
 import { pendingPermissionAtomFamily, respondToPermission } from './questions.ts';
 import { routeSessionEvent } from './route-session-event.ts';
 import { sendMessage } from './send-message.ts';
@@ -120,6 +121,16 @@ test('cascades include the sub-sessions. A session that disappears loses its req
     undefined,
   ]);
   expect(bridge.setDraft.mock.calls).toEqual([['child', 'unsent']]);
+});
+
+test.each([
+  ['are dropped when the user deletes it', undefined, {}],
+  ['wait for its missing folder', true as const, { notes: 'unsaved' }],
+])('the unsaved notes of a session %s', (_, isFolderMissing, typed) => {
+  const editsAtom = notesEditsAtomFamily('a');
+  store.set(editsAtom, { typed: { notes: 'unsaved' }, read: {} });
+  routeSessionEvent({ type: 'session_deleted', sessionId: 'a', isFolderMissing });
+  expect(store.get(editsAtom).typed).toEqual(typed);
 });
 
 test('a permission request is queued once, and removed only by its own answer or end', async () => {

@@ -2,7 +2,8 @@ import { act, renderHook } from '@testing-library/react';
 import { toast } from 'sonner';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { saveAll } from '@/lib/waiting-saves.ts';
-import { createEditsAtom, useEditedFields } from './use-edited-fields.ts';
+import { createEditsAtom } from '@/atoms/edits.ts';
+import { useEditedFields } from './use-edited-fields.ts';
 
 interface Fields {
   name: string;

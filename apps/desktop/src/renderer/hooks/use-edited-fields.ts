@@ -1,20 +1,9 @@
-import { atom, type PrimitiveAtom, useAtomValue } from 'jotai';
+import { type PrimitiveAtom, useAtomValue } from 'jotai';
 import { useEffect } from 'react';
+import type { Edits } from '@/atoms/edits.ts';
 import { store } from '@/atoms/store.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { saveNow, saveSoon } from '@/lib/waiting-saves.ts';
-
-interface Edits<Fields> {
-  typed: Partial<Fields>;
-  /** The stored values of the edited fields, as they were when the user began to type or after the last save. */
-  read: Partial<Fields>;
-}
-
-/**
- * Creates the atom for the edits of one form. It must outlive the form's component, so that text that could not be saved
- * is still there when the form opens again.
- */
-export const createEditsAtom = <Fields>() => atom<Edits<Fields>>({ typed: {}, read: {} });
 
 interface EditedFieldsOptions<Fields> {
   editsAtom: PrimitiveAtom<Edits<Fields>>;

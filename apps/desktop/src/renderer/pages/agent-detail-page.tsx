@@ -13,7 +13,8 @@ import { confirm } from '@/components/ui/confirm.tsx';
 import { Empty, EmptyMedia, EmptyTitle } from '@/components/ui/empty.tsx';
 import { PanelHeader } from '@/components/ui/panel-header.tsx';
 import { PanelNote } from '@/components/ui/panel.tsx';
-import { createEditsAtom, useEditedFields } from '@/hooks/use-edited-fields.ts';
+import { createEditsAtom, dropEdits } from '@/atoms/edits.ts';
+import { useEditedFields } from '@/hooks/use-edited-fields.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 
@@ -58,12 +59,13 @@ interface AgentEditorProps {
 function AgentEditor({ agent, workspaceId, reload }: AgentEditorProps) {
   const { slug } = agent;
   const stored = toDraft(agent);
+  const editsAtom = editsAtomFamily(`${workspaceId}/${slug}/${agent.id}`);
   const {
     form = stored,
     change,
     leave,
   } = useEditedFields({
-    editsAtom: editsAtomFamily(`${workspaceId}/${slug}/${agent.id}`),
+    editsAtom,
     stored,
     async save(changes, read) {
       // A failed save is repeated later. By then, the window may show another workspace that has an agent with this slug.
@@ -79,10 +81,13 @@ function AgentEditor({ agent, workspaceId, reload }: AgentEditorProps) {
 
   async function remove() {
     if (!(await confirm({ title: `Delete agent "${slug}"? This cannot be undone.`, isDestructive: true }))) return;
-    await window.appBridge.deleteAgent(slug).then(
-      () => navigate(routes.view.agents()),
-      (error) => reportFailure('エージェントの削除に失敗しました', error),
-    );
+    try {
+      await window.appBridge.deleteAgent(slug);
+      dropEdits(editsAtom);
+      navigate(routes.view.agents());
+    } catch (error) {
+      reportFailure('エージェントの削除に失敗しました', error);
+    }
   }
 
   return (

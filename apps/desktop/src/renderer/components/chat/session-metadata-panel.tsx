@@ -1,7 +1,7 @@
 import { atom, useAtomValue } from 'jotai';
-import { atomFamily } from 'jotai-family';
 import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import { z } from 'zod';
+import { notesEditsAtomFamily } from '@/atoms/edits.ts';
 import { createResource, useResource } from '@/atoms/resource.ts';
 import { renameSession } from '@/atoms/session-commands.ts';
 import { getSessionMeta, type SessionMeta, sessionMetaAtomFamily } from '@/atoms/sessions.ts';
@@ -11,7 +11,7 @@ import { PanelHeader } from '@/components/ui/panel-header.tsx';
 import { ResizeHandle } from '@/components/ui/resize-handle.tsx';
 import { Textarea } from '@/components/ui/textarea.tsx';
 import { useDelayedSave } from '@/hooks/delayed-save.ts';
-import { createEditsAtom, useEditedFields } from '@/hooks/use-edited-fields.ts';
+import { useEditedFields } from '@/hooks/use-edited-fields.ts';
 import { t } from '@/i18n/index.ts';
 import * as storage from '@/lib/local-storage.ts';
 import { SessionFilesSection } from './session-files-section.tsx';
@@ -19,8 +19,6 @@ import { SessionFilesSection } from './session-files-section.tsx';
 const DEFAULT_METADATA_HEIGHT = 250;
 const MIN_METADATA_HEIGHT = 120;
 const MIN_FILES_HEIGHT = 80;
-
-const notesEditsAtomFamily = atomFamily((_sessionId: string) => createEditsAtom<{ notes: string }>());
 
 const texts = () => t((all) => all.sessionInfo);
 
@@ -114,7 +112,6 @@ function NotesField({ sessionId }: { sessionId: string }) {
     editsAtom: notesEditsAtomFamily(sessionId),
     stored,
     async save({ notes = '' }, read) {
-      if (!getSessionMeta(sessionId)) return; // the session and its notes were deleted
       await window.appBridge.setSessionNotes(sessionId, notes, read.notes ?? '');
       await reload();
     },

@@ -1,6 +1,7 @@
 import { explainFailure } from '@zorva-agent/core/utils';
 import { z } from 'zod';
-import { createEditsAtom, useEditedFields } from '@/hooks/use-edited-fields.ts';
+import { createEditsAtom } from '@/atoms/edits.ts';
+import { useEditedFields } from '@/hooks/use-edited-fields.ts';
 import { onWindowFocus } from '@/lib/window-events.ts';
 import type { Profile } from '../../../shared/records.ts';
 import { useLoaded } from './use-setting.ts';
