@@ -11,6 +11,14 @@ export function toSearchForm(text: string): string {
 }
 
 /**
+ * Whether the answer of a service is a web page. Gateways send one for an error, and web servers for a wrong address. Do
+ * not show its text to the user.
+ */
+export function isWebPage(answer: string): boolean {
+  return answer.trimStart().startsWith('<');
+}
+
+/**
  * Removes the line numbers from a text such as "1\tfirst\n2\tsecond". Returns undefined if a line has no number, or if
  * the numbers are not consecutive.
  */

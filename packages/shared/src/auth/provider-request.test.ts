@@ -29,6 +29,7 @@ describe('the message of an error', () => {
     ['the error', { status: 401, body: { error: 'a', error_description: '' } }, '401 - a'],
     ['an error that is a record', { status: 400, body: { error: { type: 'a' } } }, '400 - {"type":"a"}'],
     ['the text of the answer', { status: 502, body: 'Bad gateway' }, '502 - Bad gateway'],
+    ['no web page', { status: 502, body: '\n<html><h1>Bad gateway</h1>' }, '502 - the answer is a web page'],
     ['an error that was sent with a successful status', { body: { error: 'a' } }, 'a'],
     ['the status of a redirect', { status: 307, headers: { Location: '/elsewhere' } }, '307 - '],
     ['no text that may contain a token', { body: 'access_token=secret' }, 'the answer is not JSON'],

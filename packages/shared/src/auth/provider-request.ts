@@ -1,4 +1,4 @@
-import { reasonOf } from '@zorva-agent/core/utils';
+import { isWebPage, reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
 import { safeJsonParse } from '../utils/index.ts';
 import { optional } from '../validation/index.ts';
@@ -46,7 +46,9 @@ export class ProviderError extends Error {
 export async function requestJson(url: string, request: ProviderRequest): Promise<unknown> {
   const { status, text } = await ask(url, request);
   const answer = parse(text);
-  if (status < 200 || status > 299) throw toProviderError(request, answer, text, status);
+  if (status < 200 || status > 299) {
+    throw toProviderError(request, answer, isWebPage(text) ? 'the answer is a web page' : text, status);
+  }
   // The message omits the answer's text, because it may contain a token.
   if (answer === undefined) throw new Error(`${request.failure}: the answer is not JSON`);
   return answer;

@@ -73,7 +73,8 @@ test('Stop ends a check and its processes', async () => {
 
 test.each(['http', 'sse'] as const)('each kind of failure over %s has its own message', async (type) => {
   const api = await startApi(({ url, headers }, response) => {
-    if (url !== '/hang') response.writeHead(Number(url.slice(1))).end(`404 401 ${headers.authorization}`);
+    const body = url === '/502' ? '<html><h1>Bad gateway</h1>' : `404 401 ${headers.authorization}`;
+    if (url !== '/hang') response.writeHead(Number(url.slice(1))).end(body);
   });
   onTestFinished(api.close);
   const errorAt = async (path: string, timeout?: number) => {
@@ -84,6 +85,7 @@ test.each(['http', 'sse'] as const)('each kind of failure over %s has its own me
   expect(await errorAt('/401')).toMatch(/^Authentication failed/);
   expect(await errorAt('/404')).toMatch(/^MCP server endpoint not found/);
   expect(await errorAt('/500')).toMatch(/^MCP server returned 500(?!.*k3y)/);
+  expect(await errorAt('/502')).toMatch(/^MCP server returned 502(?!.*<)/);
   expect(await errorAt('/hang', 200)).toMatch(/^Timeout/);
   api.close();
   expect(await errorAt('/')).toMatch(/^Server unreachable.*(ECONNRE|closed)/);

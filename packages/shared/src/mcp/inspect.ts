@@ -152,7 +152,8 @@ function explainAddress(failure: unknown, timeout: number): string {
   if (failure instanceof Timeout) return `Timeout: Server did not respond within ${timeout}ms`;
   const status = Number(codeOf(failure));
   if (status === 404) return 'MCP server endpoint not found. The server may be offline or the URL may be incorrect.';
-  if (status >= 300) return `MCP server returned ${status}: ${reasonOf(failure)}`;
+  // The library appends the text of the answer, which can be a web page.
+  if (status >= 300) return `MCP server returned ${status}: ${reasonOf(failure).replace(/:\s*<.*/s, '')}`;
   return reasonOf(failure).includes('fetch failed')
     ? `Server unreachable - check the URL and your network. (${networkReasonOf(failure)})`
     : reasonOf(failure);

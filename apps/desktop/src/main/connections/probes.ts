@@ -1,4 +1,4 @@
-import { reasonOf } from '@zorva-agent/core/utils';
+import { isWebPage, reasonOf } from '@zorva-agent/core/utils';
 import { fitsInHeader, readBody, withoutSecrets } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 
@@ -79,10 +79,9 @@ async function probeModels(
       body: JSON.stringify({ model, ...question }),
       signal,
     });
-    const isPage = body.trimStart().startsWith('<');
+    const isPage = isWebPage(body);
     const refused = readRefusal(body);
     if (response.ok && !isPage && !refused) continue;
-    // An answer in HTML comes from a web server and not from the model's API, so its text is not shown.
     const said = isPage ? response.statusText : (refused ?? body);
     // A successful answer in HTML means that the API does not exist at this address, because web sites and some local
     // servers answer every path with a page.

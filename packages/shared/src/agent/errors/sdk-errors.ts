@@ -1,5 +1,6 @@
 import type { SDKAssistantMessageError } from '@anthropic-ai/claude-agent-sdk';
 import type { ErrorCode, TypedError } from '@zorva-agent/core';
+import { isWebPage } from '@zorva-agent/core/utils';
 import type { LastApiError } from '../interceptor/index.ts';
 import { ERROR_DEFINITIONS, NO_PERMISSION, RETRY, type ErrorDefinition } from './definitions.ts';
 import { parseError } from './parse-error.ts';
@@ -88,9 +89,8 @@ function codeOfText(text: string, sdkCode: SDKErrorReport['code'] = 'unknown'): 
   return code === 'unknown_error' ? CODES[sdkCode] : code;
 }
 
-/** Returns the status instead of an HTML page, which some gateways send. */
 function messageOf({ status, statusText, message }: LastApiError): string {
-  return message.startsWith('<') ? `${status} ${statusText}`.trim() : message;
+  return isWebPage(message) ? `${status} ${statusText}`.trim() : message;
 }
 
 /** Failures for which the runtime has its own text. These entries add a title or an explanation. */

@@ -101,6 +101,7 @@ test.each([
   [shareToViewer, 413, '', 'Session file is too large to share'],
   [shareToViewer, 500, '', 'Failed to upload session'],
   [shareToViewer, 200, '{"id":"1","url":"javascript:alert(1)"}', 'Failed to upload session'],
+  [shareToViewer, 200, '<!doctype html>', 'Failed to upload session'],
   [updateShare, 500, '', 'Failed to update shared session'],
   [revokeShare, 404, '', 'Failed to revoke share'],
 ])('%o, answered with %i %s, changes nothing', async (share, status, body, error) => {

@@ -25,7 +25,7 @@ function uploadCopy(session: ManagedSession): Promise<ShareResult> {
   return reportOutcome(session, async () => {
     const failure = 'Failed to upload session';
     const answer = await request('POST', '', failure, await readConversation(session));
-    const copy = copySchema.safeParse(await answer.json());
+    const copy = copySchema.safeParse(await answer.json().catch(() => undefined)); // can be a web page
     if (!copy.success) throw new Error(failure, { cause: copy.error });
     const { id: sharedId, url: sharedUrl } = copy.data;
     if (session.isDeleted) {
