@@ -1,6 +1,7 @@
 import { use, useMemo } from 'react';
 import { DiffView, prepareDiffViews } from '../code/diff-viewer.tsx';
 import { parseWholePatch, toUnifiedPatch } from '../code/patches.ts';
+import { MarkedText } from '../ui/marked-text.tsx';
 import type { RichBlockProps } from './rich-block-props.ts';
 
 /** Larger diffs in an answer are shown as code, because drawing them would slow down the page. */
@@ -22,7 +23,7 @@ export function MarkdownDiffBlock({ code, fallback }: RichBlockProps) {
         <div key={index}>
           {files.length > 1 && (
             <div className="truncate border-b bg-foreground/3 px-3 py-1.5 font-mono text-[12px] text-muted-foreground">
-              {diff.name}
+              <MarkedText text={diff.name} />
             </div>
           )}
           <DiffView diff={diff} />

@@ -3,6 +3,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { MotionGlobalConfig } from 'motion/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { ActionCard } from '../cards/action-card.tsx';
+import { TerminalOutput } from '../code/terminal-output.tsx';
 import { PlatformProvider } from '../context/platform.tsx';
 import { FullscreenOverlayBase } from '../overlay/fullscreen-overlay-base.tsx';
 import { Chip } from '../ui/chip.tsx';
@@ -58,10 +59,13 @@ test('a character that reverses the end of a name or command is written out', ()
       <AttachmentTile type="text" name={file} mimeType="text/plain" />
       <Chip kind="file" label={file} />
       <TurnCard {...finished} defaultExpanded activities={[write, remove]} />
+      <TerminalOutput command="ls" output={`10%\r\n${file}`} />
+      <TerminalOutput command="grep" toolType="grep" output={`1:${file}`} />
     </>,
   );
   expect(container.textContent).not.toContain('\u202E');
-  expect(container.textContent?.match(/billU\+202Efdp\.sh/g)).toHaveLength(5);
+  expect(container.textContent?.match(/billU\+202Efdp\.sh/g)).toHaveLength(7);
+  expect(container.textContent).not.toContain('U+000D');
 });
 
 test('only the last response lets its plan be accepted', () => {

@@ -73,9 +73,16 @@ function GrepRow({ line }: { line: string }) {
           {mark}
         </span>
       )}
-      <span>{content}</span>
+      <span>
+        <OutputText text={content} />
+      </span>
     </div>
   );
+}
+
+/** Shows carriage returns as spaces, as the browser does, because their marks would fill the output of progress bars. */
+function OutputText({ text }: { text: string }) {
+  return <MarkedText text={text.replaceAll('\r', ' ')} />;
 }
 
 function AnsiText({ text }: { text: string }) {
@@ -87,7 +94,7 @@ function AnsiText({ text }: { text: string }) {
       className={cn(bold && 'font-bold', bg && 'rounded-[2px] px-[2px]')}
       style={{ color: textColorOf({ fg, bg }), backgroundColor: bg }}
     >
-      {run}
+      <OutputText text={run} />
     </span>
   ));
 }

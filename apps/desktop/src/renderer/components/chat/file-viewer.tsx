@@ -1,4 +1,5 @@
 import { useFile } from '@zorva-agent/ui/lib/use-file.ts';
+import { MarkedText } from '@zorva-agent/ui/ui/marked-text.tsx';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { FileText } from 'lucide-react';
 import { ScrollArea } from '@/components/ui/scroll-area.tsx';
@@ -18,7 +19,7 @@ export function FileViewer({ path }: { path: string | null }) {
       <div className="flex shrink-0 items-center gap-2 border-b px-4 py-2.5 text-muted-foreground">
         <FileText className="size-3.5 shrink-0" />
         <span title={path} className="truncate font-mono text-xs select-all">
-          {path}
+          <MarkedText text={path} />
         </span>
       </div>
       <ScrollArea className="min-h-0 flex-1">
