@@ -1,8 +1,7 @@
 import { Check, RefreshCw, Shield, X } from 'lucide-react';
-import { useEffect, useMemo, useState, type KeyboardEvent } from 'react';
+import { useEffect, useId, useMemo, useState, type KeyboardEvent } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { MarkedText } from '@zorva-agent/ui/ui/marked-text.tsx';
-import { Hint } from '@zorva-agent/ui/ui/tooltip.tsx';
 import { Button } from '@/components/ui/button.tsx';
 import type { BasePermissionRequest } from '../../../../shared/types.ts';
 import { AnswerBar } from './answer-bar.tsx';
@@ -30,6 +29,7 @@ const READING_TIME_MS = 500;
 /** The form for a permission request. Use the request's id as its React key, so that each request gets a new form. */
 export function PermissionRequest({ request, onResponse, unstyled = false }: PermissionRequestProps) {
   const [wasSeen, setWasSeen] = useState(false);
+  const noteId = useId();
   const blocks = useMemo(() => previewCall(request), [request]);
 
   useEffect(() => {
@@ -65,24 +65,23 @@ export function PermissionRequest({ request, onResponse, unstyled = false }: Per
         </div>
         {blocks.length > 0 && <PermissionPreview blocks={blocks} />}
       </div>
-      <AnswerBar note={request.isOnceOnly ? undefined : '「常に許可」はこのセッション中のみ有効です'}>
+      <AnswerBar note={!request.isOnceOnly && <AlwaysNote id={noteId} covers={request.covers} />}>
         <Button type="button" size="sm" className="transition-all aria-disabled:opacity-50" {...yes(false)}>
           <Check className="size-3.5" />
           許可
         </Button>
         {!request.isOnceOnly && (
-          <Hint label={request.covers && <Coverage entries={request.covers} />}>
-            <Button
-              type="button"
-              size="sm"
-              variant="ghost"
-              className="border border-foreground/10 transition-all aria-disabled:opacity-50"
-              {...yes(true)}
-            >
-              <RefreshCw className="size-3.5" />
-              常に許可
-            </Button>
-          </Hint>
+          <Button
+            type="button"
+            size="sm"
+            variant="ghost"
+            aria-describedby={noteId}
+            className="border border-foreground/10 transition-all aria-disabled:opacity-50"
+            {...yes(true)}
+          >
+            <RefreshCw className="size-3.5" />
+            常に許可
+          </Button>
         )}
         <Button
           type="button"
@@ -99,15 +98,21 @@ export function PermissionRequest({ request, onResponse, unstyled = false }: Per
   );
 }
 
-function Coverage({ entries }: { entries: readonly string[] }) {
+/** Says how long the answer "always allow" is valid, and which later commands it permits. */
+function AlwaysNote({ id, covers = [] }: { id: string; covers?: readonly string[] }) {
   return (
-    <>
-      次で始まる操作も許可します:
-      {entries.map((entry) => (
-        <div key={entry} className="font-mono whitespace-pre-wrap">
-          <MarkedText text={entry} />
+    <div id={id}>
+      「常に許可」はこのセッション中のみ有効です
+      {covers.length > 0 && (
+        <div className="focus-ring flex max-h-16 flex-wrap gap-1 overflow-y-auto rounded-xs">
+          次で始まる操作も許可します:
+          {covers.map((entry) => (
+            <code key={entry} className="rounded-xs bg-foreground/5 px-1 wrap-anywhere whitespace-pre-wrap">
+              <MarkedText text={entry} />
+            </code>
+          ))}
         </div>
-      ))}
-    </>
+      )}
+    </div>
   );
 }
