@@ -163,6 +163,20 @@ test('each filter lists what the sidebar counts, and chips narrow it', async () 
   await expect.poll(listed).toBe('s2');
 });
 
+test('a list without sessions says that its label is gone or that a filter hides them, and leads back to them', async () => {
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await openRoute(page, 'label/gone');
+  await button('すべてのセッションを表示').click();
+  await expect.poll(listed).toMatch(/^s0 /);
+  await button('チャットをフィルター').click();
+  await page.keyboard.insertText('キャンセル');
+  await pressKeys('Enter');
+  await expect.poll(listed).toBe('');
+  await escapeFrom(page, 'menu');
+  await button('フィルターをクリア').click();
+  await expect.poll(listed).toMatch(/^s0 /);
+});
+
 test('the search finds titles and messages, and nothing else', async () => {
   await show('allSessions/session/s0');
   await pressKeys('ControlOrMeta+f');

@@ -13,6 +13,8 @@ export type ViewFilters = Record<'statuses' | 'labels', ReadonlyMap<string, Filt
 
 export const NO_FILTERS: ViewFilters = { statuses: new Map(), labels: new Map() };
 
+export const hasChips = ({ statuses, labels }: ViewFilters) => statuses.size + labels.size > 0;
+
 const chipsShape = z.record(z.string(), z.enum(['include', 'exclude'])).catch({});
 
 const viewFiltersMapAtom = storedAtom(

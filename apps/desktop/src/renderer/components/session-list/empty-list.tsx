@@ -1,8 +1,12 @@
+import { findLabelById } from '@zorva-agent/shared/labels';
 import { findExpressionFault } from '@zorva-agent/shared/views';
-import { useAtomValue } from 'jotai';
-import { AlertCircle, Archive, Inbox, Unplug } from 'lucide-react';
+import { useAtom, useAtomValue } from 'jotai';
+import { AlertCircle, Archive, Inbox, ListFilter, Tag, Unplug } from 'lucide-react';
+import { shownSessionIdAtom } from '@/atoms/navigation.ts';
 import { ANY_ID } from '@/atoms/session-filter.ts';
-import { viewsAtom } from '@/atoms/workspace-data.ts';
+import { store } from '@/atoms/store.ts';
+import { hasChips, NO_FILTERS, viewFiltersAtom } from '@/atoms/view-filters.ts';
+import { labelsAtom, viewsAtom, workspaceData } from '@/atoms/workspace-data.ts';
 import { activeWorkspaceAtom } from '@/atoms/workspaces.ts';
 import { Button } from '@/components/ui/button.tsx';
 import { EmptyList } from '@/components/ui/empty.tsx';
@@ -13,6 +17,8 @@ import type { SessionFilter } from '../../../shared/navigation.ts';
 export function NoSessions({ filter }: { filter: SessionFilter }) {
   const workspace = useAtomValue(activeWorkspaceAtom);
   const brokenView = useBrokenView(filter);
+  const isOfDeletedLabel = useIsOfDeletedLabel(filter);
+  const [chips, setChips] = useAtom(viewFiltersAtom(filter));
   if (workspace?.isMissing) {
     return (
       <EmptyList
@@ -33,6 +39,36 @@ export function NoSessions({ filter }: { filter: SessionFilter }) {
       >
         <code className="text-xs wrap-anywhere [font-variant-ligatures:none] select-text">{brokenView.expression}</code>
         <span className="text-xs wrap-anywhere text-muted-foreground select-text">{brokenView.fault}</span>
+      </EmptyList>
+    );
+  }
+  if (hasChips(chips)) {
+    return (
+      <EmptyList
+        icon={<ListFilter />}
+        title="条件に合うセッションがありません"
+        description="この一覧はフィルターで絞り込まれています。"
+      >
+        <Button variant="outline" size="sm" onClick={() => setChips(NO_FILTERS)}>
+          フィルターをクリア
+        </Button>
+      </EmptyList>
+    );
+  }
+  if (isOfDeletedLabel) {
+    return (
+      <EmptyList
+        icon={<Tag />}
+        title="このラベルはもうありません"
+        description="ラベルは削除されました。セッションはほかの一覧に残っています。"
+      >
+        <Button
+          variant="outline"
+          size="sm"
+          onClick={() => navigate(routes.view.allSessions(store.get(shownSessionIdAtom) ?? undefined))}
+        >
+          すべてのセッションを表示
+        </Button>
       </EmptyList>
     );
   }
@@ -77,6 +113,12 @@ function useBrokenView(filter: SessionFilter): { expression: string; fault: stri
   const view = filter.kind === 'view' ? views.find(({ id }) => id === filter.viewId) : undefined;
   const fault = view ? findExpressionFault(view.expression) : null;
   return view && fault !== null ? { expression: view.expression, fault } : null;
+}
+
+function useIsOfDeletedLabel(filter: SessionFilter): boolean {
+  const labels = useAtomValue(labelsAtom);
+  const isLoaded = useAtomValue(workspaceData.labels.isLoadedAtom);
+  return isLoaded && filter.kind === 'label' && filter.labelId !== ANY_ID && !findLabelById(labels, filter.labelId);
 }
 
 /** Returns the status or the label that a new session needs to appear in this view. */

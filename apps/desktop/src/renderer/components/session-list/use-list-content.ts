@@ -4,7 +4,7 @@ import { shownSessionIdAtom } from '@/atoms/navigation.ts';
 import { isSearchActiveAtom, searchQueryAtom } from '@/atoms/search.ts';
 import { workspaceSessionMetasAtom, sessionMatcherAtom, type SessionMatcher } from '@/atoms/session-filter.ts';
 import { windowWorkspaceIdAtom, type SessionMeta } from '@/atoms/sessions.ts';
-import { viewFiltersAtom } from '@/atoms/view-filters.ts';
+import { hasChips, viewFiltersAtom } from '@/atoms/view-filters.ts';
 import { searchLog } from '@/lib/logger.ts';
 import type { SessionFilter } from '../../../shared/navigation.ts';
 import { groupSessionsByDate, type Section } from './dates.ts';
@@ -39,7 +39,7 @@ export function useListContent(filter: SessionFilter) {
   const typed = useAtomValue(searchQueryAtom);
   const query = useAtomValue(isSearchActiveAtom) && typed.length >= MIN_QUERY_LENGTH ? typed : undefined;
   const search = useContentSearch(useAtomValue(windowWorkspaceIdAtom), query);
-  const hasActiveFilters = filter.kind !== 'allSessions' || chips.statuses.size + chips.labels.size > 0;
+  const hasActiveFilters = filter.kind !== 'allSessions' || hasChips(chips);
   const results = useMemo(() => {
     if (query === undefined) return null;
     const ranked = rankSessions(sessions, query, search.counts);

@@ -5,7 +5,7 @@ import { ListFilter, Search } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent } from 'react';
 import { isSearchActiveAtom } from '@/atoms/search.ts';
 import { store } from '@/atoms/store.ts';
-import { viewFiltersAtom } from '@/atoms/view-filters.ts';
+import { hasChips, viewFiltersAtom } from '@/atoms/view-filters.ts';
 import { HeaderIconButton } from '@/components/ui/header-icon-button.tsx';
 import {
   DropdownMenu,
@@ -18,7 +18,7 @@ import { useAfterClose } from '@/hooks/use-after-close.ts';
 import type { SessionFilter } from '../../../../shared/navigation.ts';
 import { FilterResults, useFilterResults } from './filter-results.tsx';
 import { FilterTree } from './filter-tree.tsx';
-import { hasChips, useChips } from './use-chips.ts';
+import { useChips } from './use-chips.ts';
 
 const FIRST_ITEM = '[role="menuitem"]:not([data-disabled])';
 

@@ -1,6 +1,6 @@
 import type { LabelConfig } from '@zorva-agent/core';
 import { useAtom } from 'jotai';
-import { NO_FILTERS, viewFiltersAtom, type FilterMode, type ViewFilters } from '@/atoms/view-filters.ts';
+import { NO_FILTERS, viewFiltersAtom, type FilterMode } from '@/atoms/view-filters.ts';
 import type { SessionFilter } from '../../../../shared/navigation.ts';
 
 /** A status or a label that a view can be filtered by. */
@@ -24,8 +24,6 @@ export const labelTarget = (label: LabelConfig, parentPath?: string): FilterTarg
   label,
   parentPath,
 });
-
-export const hasChips = ({ statuses, labels }: ViewFilters) => statuses.size + labels.size > 0;
 
 /** Returns the filters of a view, and functions that change them. */
 export function useChips(filter: SessionFilter) {
