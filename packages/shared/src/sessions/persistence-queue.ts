@@ -43,6 +43,8 @@ export class SessionPersistenceQueue {
    * the version to write instead, which includes the others' changes.
    */
   onChangedByOthers?: (session: StoredSession) => StoredSession;
+  /** Called when the newest version of a session is on the disk. */
+  onSaved?: (session: StoredSession) => void;
   /** Called after a write has replaced a damaged file. `keptFile` is the path of a copy of the damaged file. */
   onDamagedFileKept?: (sessionId: string, keptFile: string) => void;
   /**
@@ -161,7 +163,10 @@ export class SessionPersistenceQueue {
       this.#restsUntil.set(folder, now + (now - start) * REST_FACTOR);
       const keptFile = await written;
       log.debug(`Wrote session ${session.id}`);
-      if (!this.#timers.has(folder)) this.#unsaved.delete(folder);
+      if (!this.#timers.has(folder)) {
+        this.#unsaved.delete(folder);
+        this.onSaved?.(session);
+      }
       if (keptFile) this.onDamagedFileKept?.(session.id, keptFile);
     } catch (error) {
       logFailure(session.id, error);

@@ -26,7 +26,6 @@ import type { SessionRegistry } from './session/session-registry.ts';
 
 /** How long another program, such as git or a sync tool, may take to delete or replace a session's folder. */
 const REPLACEMENT_MS = 3000;
-const SAVE_CHECK_MS = 500;
 
 /** Sends an event to the windows that show the workspace. Null stands for all windows. */
 export type SendToWindows = <Channel extends EventChannel>(
@@ -45,7 +44,6 @@ export class ConfigReactions {
   readonly #automationOf: AutomationOf;
   readonly #isTypedIn: (session: ManagedSession) => boolean;
   readonly #watchers = new Map<string, ConfigWatcher>();
-  readonly #beingSaved = new Set<ManagedSession>();
 
   constructor(
     registry: SessionRegistry,
@@ -139,8 +137,7 @@ export class ConfigReactions {
         const isAhead = isAheadOfFile(session);
         if (!header && !isAhead) return void this.#handleDeletedFile(session);
         takeOverChanges(session);
-        // The watcher may report a change only once, and before the session is saved. So the hooks run after the save.
-        if (isAhead) return this.#whenSaved(session, () => automation()?.noticeChanges(session));
+        if (isAhead) return; // The hooks run after the next save.
         // Another instance marks its answer as unread, although the user may be reading the answer here.
         if (session.hasUnread && isSessionBeingViewed(session)) void markSessionRead(session);
         automation()?.noticeChanges(session);
@@ -159,19 +156,6 @@ export class ConfigReactions {
     if (this.#registry.get(id) !== session) return;
     if (isFolderThere()) takeOverChanges(session);
     else if (!isAheadOfFile(session)) await forgetDeletedSession(this.#registry, session);
-  }
-
-  /** Calls the function once when the session has no unsaved changes any more. */
-  #whenSaved(session: ManagedSession, then: () => void): void {
-    if (this.#beingSaved.has(session)) return;
-    this.#beingSaved.add(session);
-    const check = () => {
-      if (isAheadOfFile(session) && this.#registry.get(session.id) === session) return;
-      clearInterval(timer);
-      this.#beingSaved.delete(session);
-      then();
-    };
-    const timer = setInterval(check, SAVE_CHECK_MS).unref();
   }
 }
 

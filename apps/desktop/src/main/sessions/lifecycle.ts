@@ -9,6 +9,7 @@ import {
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { startFolderList } from '../chosen-folders.ts';
+import { runHooksAfterSaves, type AutomationOf } from './automation/automation.ts';
 import { interruptAnswer, keepStreamedText } from './conversation/agent-events.ts';
 import { findMessage } from './session/answer-messages.ts';
 import { keepChangesInSaves, takeOverChanges } from './storage/changes-by-others.ts';
@@ -29,10 +30,11 @@ const LAST_WORDS_LIMIT_MS = 4000;
  * Loads the sessions when the application starts, and brings the stored configuration up to date. The sessions can be
  * listed as soon as the call returns. Agents can be created when its promise has resolved.
  */
-export async function startSessions(registry: SessionRegistry): Promise<void> {
+export async function startSessions(registry: SessionRegistry, automationOf: AutomationOf): Promise<void> {
   tellOfFailedSaves(registry);
   keepChangesInSaves(registry);
   tellOfKeptFiles(registry);
+  runHooksAfterSaves(registry, automationOf);
   try {
     migrateLegacyLlmConnectionsConfig();
     migrateOrphanedDefaultConnections();

@@ -47,6 +47,7 @@ export class SessionManager {
   readonly #reactions: ConfigReactions;
   /** The running automations, by workspace id. */
   readonly #automations = new Map<string, Automation>();
+  readonly #automationOf = (workspaceId: string) => this.#automations.get(workspaceId);
   readonly #context: CommandContext;
   #isReady?: Promise<void>;
 
@@ -67,14 +68,13 @@ export class SessionManager {
       onNews?.(session, event.type === 'complete' ? undefined : event.request);
       if (event.type === 'complete') this.#preparation.noteTurnEnd(session);
     });
-    const automationOf = (workspaceId: string) => this.#automations.get(workspaceId);
     const agents = new SessionAgents(
-      (workspaceId) => automationOf(workspaceId)?.hookSystem,
+      (workspaceId) => this.#automationOf(workspaceId)?.hookSystem,
       () => this.#registry.all(),
     );
     this.#turns = new SessionTurns(agents, power);
     this.#preparation = new Preparation(agents);
-    this.#reactions = new ConfigReactions(this.#registry, sendToWindows, automationOf, (session) =>
+    this.#reactions = new ConfigReactions(this.#registry, sendToWindows, this.#automationOf, (session) =>
       this.#preparation.isTypedIn(session),
     );
     this.#context = {
@@ -89,7 +89,7 @@ export class SessionManager {
    * calls return the same promise.
    */
   initialize(): Promise<void> {
-    this.#isReady ??= startSessions(this.#registry).catch((error: unknown) => {
+    this.#isReady ??= startSessions(this.#registry, this.#automationOf).catch((error: unknown) => {
       log.error('Not all of the stored configuration could be brought up to date:', error);
     });
     return this.#isReady;

@@ -2,6 +2,7 @@ import type { PendingPrompt, Workspace } from '@zorva-agent/core';
 import { evaluateAgentSchedules, HeartbeatController, releaseTakenMessages } from '@zorva-agent/shared/agents';
 import { loadStoredConfig } from '@zorva-agent/shared/config';
 import { HookSystem, type HookSystemMetadataSnapshot } from '@zorva-agent/shared/hook-system';
+import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { PromptRuns } from './prompt-runs.ts';
@@ -87,6 +88,15 @@ export class Automation {
   reloadHeartbeats(): void {
     this.#heartbeats.reload();
   }
+}
+
+/** Runs the hooks for the changes that this process saves. The watcher reports the changes by others. */
+export function runHooksAfterSaves(registry: SessionRegistry, automationOf: AutomationOf): void {
+  sessionPersistenceQueue.onSaved = ({ id, workspaceRootPath }) => {
+    const session = registry.get(id);
+    if (session?.workspace.rootPath !== workspaceRootPath || session.turn) return;
+    automationOf(session.workspace.id)?.noticeChanges(session);
+  };
 }
 
 function snapshotOf(session: ManagedSession): HookSystemMetadataSnapshot {

@@ -224,7 +224,7 @@ test('a message that was waiting when the application ended is sent after the ne
   await endSessions(registry);
 
   const restarted = new SessionRegistry(() => {});
-  await startSessions(restarted);
+  await startSessions(restarted, () => undefined);
   await getSession(restarted, 'one');
   expect(restarted.require('one').messageQueue).toMatchObject([
     {
