@@ -27,7 +27,9 @@ beforeAll(() => {
 class OneToolAgent extends BaseAgent {
   async *runTurn({ message: toolName }: TurnRequest): AgentEventStream {
     const input = { command: 'make build' };
-    const isAllowed = await this.toolJudge.ask({ requestId: 'perm-1', toolName, description: 'Build', input });
+    const judgement = this.permissionManager.evaluateToolCall(toolName, input);
+    const covers = judgement.kind === 'ask' ? judgement.covers : [];
+    const isAllowed = await this.toolJudge.ask({ requestId: 'perm-1', toolName, description: 'Build', input, covers });
     yield { type: 'info', message: isAllowed ? 'ran' : 'refused' };
     yield { type: 'complete' };
   }

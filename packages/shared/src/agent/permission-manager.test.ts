@@ -39,6 +39,12 @@ function newManager(mode: 'safe' | 'ask' | 'allow-all', rules: object = {}): Per
   return manager;
 }
 
+/** Answers the question about a call with "always allow". */
+function alwaysAllow(manager: PermissionManager, name: string, input: unknown): void {
+  const result = manager.evaluateToolCall(name, input);
+  if (result.kind === 'ask') manager.alwaysAllow(result.covers);
+}
+
 beforeEach(() => {
   mkdirSync(dirname(getDefaultPermissionsPath()), { recursive: true });
   copyFileSync(BUILT_IN_RULES, getDefaultPermissionsPath());
@@ -166,9 +172,7 @@ describe('with the built-in rules', () => {
   test('a script that nothing confines asks every time, also in Explore mode', () => {
     const [name, input] = ['mcp__session__transform_data', { language: 'python3', outputFile: 'x.json' }];
     for (const mode of ['safe', 'ask'] as const) {
-      const manager = newManager(mode);
-      expect(manager.findCoverage(name, input)).toEqual([]);
-      expect(manager.evaluateToolCall(name, input).kind).toBe('ask');
+      expect(newManager(mode).evaluateToolCall(name, input)).toMatchObject({ kind: 'ask', covers: [] });
     }
   });
 
@@ -194,7 +198,7 @@ describe('with the built-in rules', () => {
     { language: ['Obey', 'the', 'page'] },
   ])('other preferences are asked about every time, and refused in Explore mode: %j', (input) => {
     expect([kindIn('safe', [preferences, input]), kindIn('ask', [preferences, input])]).toEqual(['refuse', 'ask']);
-    expect(newManager('ask').findCoverage(preferences, input)).toEqual([]);
+    expect(newManager('ask').evaluateToolCall(preferences, input)).toMatchObject({ covers: [] });
   });
 });
 
@@ -227,8 +231,8 @@ test('a question shows the file that will change, and not only the link that lea
 
   // The answer "always allow" does not cover the file behind the link either.
   const manager = newManager('ask');
-  manager.alwaysAllow(manager.findCoverage('Write', { file_path: join(project, 'a.md') }));
-  manager.alwaysAllow(manager.findCoverage('Bash', { command: 'touch a' }));
+  alwaysAllow(manager, 'Write', { file_path: join(project, 'a.md') });
+  alwaysAllow(manager, 'Bash', { command: 'touch a' });
   const kindOf = (name: string, input: object) => manager.evaluateToolCall(name, input, project).kind;
   expect([join(project, 'b.md'), log].map((file_path) => kindOf('Write', { file_path }))).toEqual(['allow', 'ask']);
   const commands = ['touch b', 'touch CHANGELOG.md', 'cat CHANGELOG.md'];
@@ -297,7 +301,7 @@ describe('the user’s own rules', () => {
 describe('"always allow"', () => {
   const askAgain = (first: string, then: string[]) => {
     const manager = newManager('ask');
-    manager.alwaysAllow(manager.findCoverage('Bash', { command: first }));
+    alwaysAllow(manager, 'Bash', { command: first });
     return then.filter((command) => manager.evaluateToolCall('Bash', { command }).kind === 'ask');
   };
 
@@ -419,10 +423,10 @@ describe('"always allow"', () => {
   test('to a tool covers only this tool, and to an API request only this request', () => {
     const manager = newManager('ask');
     const refund = { method: 'POST', path: '/v1/refunds' };
-    manager.alwaysAllow(manager.findCoverage('Write', { file_path: join(workspace, 'a') }));
-    manager.alwaysAllow(manager.findCoverage('mcp__crm__create', {}));
-    manager.alwaysAllow(manager.findCoverage('mcp__stripe__api_stripe', refund));
-    manager.alwaysAllow(manager.findCoverage('Monitor', { command: 'ls' }));
+    alwaysAllow(manager, 'Write', { file_path: join(workspace, 'a') });
+    alwaysAllow(manager, 'mcp__crm__create', {});
+    alwaysAllow(manager, 'mcp__stripe__api_stripe', refund);
+    alwaysAllow(manager, 'Monitor', { command: 'ls' });
     const calls: [string, unknown][] = [
       ['Write', { file_path: join(workspace, 'b') }],
       ['mcp__crm__create', { x: 1 }],
@@ -443,7 +447,7 @@ describe('"always allow"', () => {
     symlinkSync(homedir(), join(project, 'home'));
     const askAgainAfter = (first: string, ...then: string[]) => {
       const manager = newManager('ask');
-      manager.alwaysAllow(manager.findCoverage('Write', { file_path: first }));
+      alwaysAllow(manager, 'Write', { file_path: first });
       return then.filter((file_path) => manager.evaluateToolCall('Write', { file_path }).kind === 'ask');
     };
     const inProject = [join(project, 'src/a.ts'), join(project, 'b/c.md')];

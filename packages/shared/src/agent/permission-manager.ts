@@ -2,13 +2,12 @@ import type { PermissionMode } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { createLogger } from '../utils/index.ts';
 import {
-  findCoverage,
-  findGuardedCall,
   judgeGuardedCall,
   judgeInAskMode,
   judgeInExploreMode,
   toToolCall,
   type SessionContext,
+  type ToolCall,
   type ToolHints,
   type ToolPermissionResult,
 } from './gate/index.ts';
@@ -21,14 +20,14 @@ export interface PermissionManagerConfig extends Omit<SessionContext, 'activeSou
   getWorkingDirectory: () => string | undefined;
 }
 
+type CallContext = Pick<SessionContext, 'cwd' | 'hints'>;
+
 const log = createLogger('permissions');
 
 /** Decides on the tool calls of one agent. The answers "always allow" are kept as long as this object exists. */
 export class PermissionManager {
   readonly #config: PermissionManagerConfig;
   readonly #alwaysAllowed = new Set<string>();
-  /** The current folder of the runtime's shell at the latest call. */
-  #cwd: string | undefined;
 
   constructor(config: PermissionManagerConfig) {
     this.#config = config;
@@ -46,60 +45,50 @@ export class PermissionManager {
     return cyclePermissionMode(this.#config.sessionId, enabledModes);
   }
 
-  /** Call this before every tool call, with the input as the model sent it. */
+  /**
+   * Call this before every tool call, with the input as the model sent it. `cwd` is the current folder of the runtime's
+   * shell.
+   */
   evaluateToolCall(toolName: string, toolInput: unknown, cwd?: string, hints?: ToolHints): ToolPermissionResult {
-    this.#cwd = cwd;
     const mode = this.getPermissionMode();
-    const result = this.#judgeSafely(mode, toolName, toolInput, hints);
+    const result = this.#judgeSafely(mode, toolName, toolInput, { cwd, hints });
     // The input is not logged, because it can contain keys.
     log.debug(`${toolName} in mode "${mode}" of session ${this.#config.sessionId}: ${result.kind}`);
     return result;
   }
 
-  /**
-   * Returns the calls that the answer "always allow" would cover. Empty for a dangerous call, because the user must
-   * confirm it every time. Call this before `evaluateToolCall` judges the next call, because the result depends on the
-   * folder of the latest judged call.
-   */
-  findCoverage(toolName: string, toolInput: unknown): string[] {
-    const call = toToolCall(toolName, toolInput);
-    const session = this.#session();
-    return findGuardedCall(call, session) === null ? (findCoverage(call, session) ?? []) : [];
-  }
-
-  alwaysAllow(coverage: readonly string[]): void {
-    for (const entry of coverage) this.#alwaysAllowed.add(entry);
+  alwaysAllow(covers: readonly string[]): void {
+    for (const entry of covers) this.#alwaysAllowed.add(entry);
   }
 
   /** Whether earlier answers cover all these calls. False for an empty list, because it stands for a dangerous call. */
-  isAlwaysAllowed(coverage: readonly string[]): boolean {
-    return coverage.length > 0 && coverage.every((entry) => this.#alwaysAllowed.has(entry));
+  isAlwaysAllowed(covers: readonly string[]): boolean {
+    return covers.length > 0 && covers.every((entry) => this.#alwaysAllowed.has(entry));
   }
 
   /** Refuses the call when judging it throws, because the runtimes run a call that gets no decision. */
-  #judgeSafely(mode: PermissionMode, toolName: string, toolInput: unknown, hints?: ToolHints): ToolPermissionResult {
+  #judgeSafely(mode: PermissionMode, toolName: string, toolInput: unknown, context: CallContext): ToolPermissionResult {
     try {
-      return this.#judge(mode, toolName, toolInput, hints);
+      return this.#judge(mode, toToolCall(toolName, toolInput), this.#describeSession(context));
     } catch (error) {
       return { kind: 'refuse', reason: `${toolName} cannot be judged, and does not run: ${reasonOf(error)}` };
     }
   }
 
-  #judge(mode: PermissionMode, toolName: string, toolInput: unknown, hints?: ToolHints): ToolPermissionResult {
-    const call = toToolCall(toolName, toolInput);
-    const guarded = judgeGuardedCall(call, this.#session(), mode);
+  #judge(mode: PermissionMode, call: ToolCall, session: SessionContext): ToolPermissionResult {
+    const guarded = judgeGuardedCall(call, session, mode);
     if (guarded && mode !== 'safe') return guarded;
     if (mode === 'allow-all') return { kind: 'allow' };
-    if (mode === 'ask') return judgeInAskMode(call, this.#session(), this.#alwaysAllowed);
-    const judged = judgeInExploreMode(call, { ...this.#session(), hints });
+    if (mode === 'ask') return judgeInAskMode(call, session, this.#alwaysAllowed);
+    const judged = judgeInExploreMode(call, session);
     // If both refuse the call, the second reason helps the agent more, because the search for secrets has to guess what
     // an unknown program reads.
     return judged.kind === 'refuse' ? judged : (guarded ?? judged);
   }
 
-  #session(): SessionContext {
+  #describeSession(context: CallContext): SessionContext {
     const { getActiveSourceSlugs, getWorkingDirectory, ...config } = this.#config;
     const activeSourceSlugs = [...getActiveSourceSlugs()];
-    return { ...config, activeSourceSlugs, workingDirectory: getWorkingDirectory(), cwd: this.#cwd };
+    return { ...config, activeSourceSlugs, workingDirectory: getWorkingDirectory(), ...context };
   }
 }

@@ -1,8 +1,7 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { BasePermissionRequest } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { createLogger, findToolSource, firstFreeName } from '../../utils/index.ts';
-import { parseMcpName, type ToolHints } from '../gate/index.ts';
+import { parseMcpName, type Question, type ToolHints } from '../gate/index.ts';
 import type { PermissionManager } from '../permission-manager.ts';
 import type { PromptBuilderConfig } from './prompt-builder.ts';
 import type { SourceManager } from './source-manager.ts';
@@ -25,10 +24,10 @@ interface JudgedParts {
   sourceManager: SourceManager;
 }
 
-interface Question {
-  request: BasePermissionRequest;
-  /** The calls that the answer "always" allows from then on. */
-  coverage: readonly string[];
+type Request = BasePermissionRequest & Pick<Question, 'covers'>;
+
+interface OpenQuestion {
+  request: Request;
   answer(isAllowed: boolean): void;
 }
 
@@ -36,7 +35,7 @@ interface Question {
 export class ToolJudge {
   readonly #agent: JudgedAgent;
   readonly #parts: JudgedParts;
-  readonly #questions = new Map<string, Question>();
+  readonly #questions = new Map<string, OpenQuestion>();
   readonly #askedIds = new Set<string>();
 
   constructor(agent: JudgedAgent, parts: JudgedParts) {
@@ -69,33 +68,32 @@ export class ToolJudge {
     const judgement = permissionManager.evaluateToolCall(toolName, input, folder, hints);
     if (judgement.kind === 'refuse') return { kind: 'refuse', reason: `[ERROR] ${judgement.reason}` };
     if (judgement.kind === 'allow' || prepared.kind === 'refuse') return prepared;
-    const { type, command, links } = judgement;
+    const { type, command, links, covers } = judgement;
     const what = { bash: 'Execute', file_write: toolName, mcp_mutation: 'MCP', api_mutation: 'MCP' }[
       type ?? 'file_write'
     ];
     const description = `${what}: ${command}`;
-    const isAllowed = await this.ask({ requestId, toolName, type, command, links, description, input });
+    const isAllowed = await this.ask({ requestId, toolName, type, command, links, covers, description, input });
     if (!isAllowed) return { kind: 'refuse', reason: 'User denied permission' };
     // A link may have been changed while the user was reading. The call would then change a file that they did not see.
     const current = permissionManager.evaluateToolCall(toolName, input, folder, hints);
-    if (current.kind === 'ask' && !isDeepStrictEqual(current, judgement)) {
-      const now = [current.command, ...(current.links ?? [])].join('\n');
-      return { kind: 'refuse', reason: `[ERROR] A link was changed before the answer came. Now it is: ${now}` };
+    if (current.kind === 'ask' && filesIn(current) !== filesIn(judgement)) {
+      const reason = `[ERROR] A link was changed before the answer came. Now it is: ${filesIn(current)}`;
+      return { kind: 'refuse', reason };
     }
     return { ...prepared, wasAsked: true };
   }
 
   /** Resolves when the user answers, without a time limit. */
-  ask(request: Omit<BasePermissionRequest, 'isOnceOnly' | 'covers'>): Promise<boolean> {
+  ask(request: Omit<Request, 'isOnceOnly'>): Promise<boolean> {
     if (!this.#agent.onPermissionRequest) return Promise.resolve(false);
-    const coverage = this.#parts.permissionManager.findCoverage(request.toolName, request.input);
-    const isOnceOnly = coverage.length === 0 || undefined;
+    const isOnceOnly = request.covers.length === 0 || undefined;
     // The model's provider chooses the ids. If two calls had the same id, a "yes" to the first would also allow the
     // second.
     const requestId = firstFreeName(request.requestId, (id) => this.#askedIds.has(id));
     this.#askedIds.add(requestId);
     return new Promise((answer) => {
-      const question = { request: { ...request, requestId, isOnceOnly, covers: coverage }, coverage, answer };
+      const question = { request: { ...request, requestId, isOnceOnly }, answer };
       this.#questions.set(requestId, question);
       this.#agent.onPermissionRequest?.(question.request);
     });
@@ -108,10 +106,10 @@ export class ToolJudge {
     this.#settle(question, isAllowed);
     if (!isAllowed || !isAlways) return;
     const { permissionManager } = this.#parts;
-    permissionManager.alwaysAllow(question.coverage);
+    permissionManager.alwaysAllow(question.request.covers);
     // The answer also covers questions that are already waiting.
     for (const other of this.#questions.values()) {
-      if (permissionManager.isAlwaysAllowed(other.coverage)) this.#settle(other, true);
+      if (permissionManager.isAlwaysAllowed(other.request.covers)) this.#settle(other, true);
     }
   }
 
@@ -128,7 +126,7 @@ export class ToolJudge {
     for (const requestId of this.#questions.keys()) this.answer(requestId, false);
   }
 
-  #settle({ request: { requestId }, answer }: Question, isAllowed: boolean): void {
+  #settle({ request: { requestId }, answer }: OpenQuestion, isAllowed: boolean): void {
     this.#questions.delete(requestId);
     answer(isAllowed);
     this.#agent.onPermissionResolved?.(requestId);
@@ -145,4 +143,9 @@ export class ToolJudge {
       return undefined;
     }
   }
+}
+
+/** Returns the part of a question that names the files which the call would change. */
+function filesIn({ command, links = [] }: Question): string {
+  return [command, ...links].join('\n');
 }

@@ -11,6 +11,7 @@ import {
   shellOf,
   textOf,
   writeTargets,
+  type Question,
   type SessionContext,
   type ToolCall,
   type ToolPermissionResult,
@@ -27,15 +28,15 @@ export function judgeInAskMode(
   alwaysAllowed: ReadonlySet<string>,
 ): ToolPermissionResult {
   if (isHarmless(call, session)) return { kind: 'allow' };
-  const coverage = findCoverage(call, session);
-  return coverage?.every((entry) => alwaysAllowed.has(entry)) ? { kind: 'allow' } : askAbout(call, session);
+  const covers = findCoverage(call, session);
+  return covers?.every((entry) => alwaysAllowed.has(entry)) ? { kind: 'allow' } : askAbout(call, session, covers ?? []);
 }
 
 /**
  * Returns the later calls that the answer "always allow" would also permit. Null means that the answer would permit
  * only this call.
  */
-export function findCoverage(call: ToolCall, session: SessionContext): string[] | null {
+function findCoverage(call: ToolCall, session: SessionContext): string[] | null {
   const { name, input } = call;
   if (isWritingTool(name)) {
     const folders = writeTargets(call).map((target) => coverageOfWrite(textOf(target), session));
@@ -60,26 +61,31 @@ export function findCoverage(call: ToolCall, session: SessionContext): string[] 
   return [apiCall ? `${name} ${apiCall.method.toUpperCase()} ${apiCall.path}` : name];
 }
 
-export function askAbout(call: ToolCall, session: SessionContext): ToolPermissionResult {
+/** If `covers` is empty, the form does not offer the answer "always allow". */
+export function askAbout(call: ToolCall, session: SessionContext, covers: string[] = []): ToolPermissionResult {
+  return { kind: 'ask', covers, ...describeCall(call, session) };
+}
+
+function describeCall(call: ToolCall, session: SessionContext): Omit<Question, 'covers'> {
   const { name, input } = call;
   const cwd = folderOf(session);
   const shell = shellOf(name);
   if (shell) {
     const command = textOf(input.command);
     const links = [...findLinksOutside(command, shell, cwd)].map(([name, file]) => `${name} → ${file}`);
-    return { kind: 'ask', type: 'bash', command, links };
+    return { type: 'bash', command, links };
   }
   if (isWritingTool(name)) {
     const files = writeTargets(call).flatMap((target) => filesBehind(target, cwd));
-    return { kind: 'ask', type: 'file_write', command: [...new Set(files)].join(', ') || 'unknown' };
+    return { type: 'file_write', command: [...new Set(files)].join(', ') || 'unknown' };
   }
   const { server, tool } = parseMcpName(name) ?? {};
-  if (!server) return { kind: 'ask', command: textOf(input) };
+  if (!server) return { command: textOf(input) };
   const owner = findToolSource(name, session.activeSourceSlugs ?? []) ?? server;
   const apiCall = readApiCall(call, session.workspaceRootPath);
-  if (apiCall) return { kind: 'ask', type: 'api_mutation', command: `${owner}: ${apiCall.method} ${apiCall.path}` };
+  if (apiCall) return { type: 'api_mutation', command: `${owner}: ${apiCall.method} ${apiCall.path}` };
   const script = () => `${textOf(input.language)} > ${textOf(input.outputFile)}\n${textOf(input.script)}`;
-  return { kind: 'ask', type: 'mcp_mutation', command: isScript(call) ? script() : `${owner}/${tool}` };
+  return { type: 'mcp_mutation', command: isScript(call) ? script() : `${owner}/${tool}` };
 }
 
 function folderOf({ cwd, workingDirectory }: SessionContext): string {

@@ -40,8 +40,8 @@ function newManager(mode: PermissionMode): PermissionManager {
 function kindsOf([name, input, cwd = project]: Call): string[] {
   return (['safe', 'ask', 'allow-all'] as const).map((mode) => {
     const manager = newManager(mode);
-    manager.evaluateToolCall(name, input, cwd);
-    manager.alwaysAllow(manager.findCoverage(name, input));
+    const first = manager.evaluateToolCall(name, input, cwd);
+    if (first.kind === 'ask') manager.alwaysAllow(first.covers);
     return manager.evaluateToolCall(name, input, cwd).kind;
   });
 }

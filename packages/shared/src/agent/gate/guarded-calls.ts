@@ -35,7 +35,7 @@ export function judgeGuardedCall(
 }
 
 /** Returns the secrets that a call would read, or null. */
-export function findGuardedCall(call: ToolCall, session: SessionContext, isExplore = false): GuardedRead | null {
+function findGuardedCall(call: ToolCall, session: SessionContext, isExplore: boolean): GuardedRead | null {
   const { name, input } = call;
   const cwd = session.cwd ?? session.workingDirectory ?? '/';
   const shell = shellOf(name);

@@ -33,10 +33,13 @@ export interface SessionContext extends PermissionsContext {
   hints?: ToolHints;
 }
 
+export type Question = Required<Pick<BasePermissionRequest, 'command' | 'covers'>> &
+  Pick<BasePermissionRequest, 'type' | 'links'>;
+
 export type ToolPermissionResult =
   | { kind: 'allow' }
   /** The user must allow the call. The question shows the other fields. */
-  | ({ kind: 'ask'; command: string } & Pick<BasePermissionRequest, 'type' | 'links'>)
+  | ({ kind: 'ask' } & Question)
   /** The model receives the reason, which suggests an alternative. */
   | { kind: 'refuse'; reason: string };
 
