@@ -46,6 +46,9 @@ export function connectAgent(
   const pause = (reason: AbortReason) => {
     if (session.agent === agent) session.turn?.pause(reason);
   };
+  const warn = (message: string) => {
+    if (session.turn && session.agent === agent) addWarning(session, message);
+  };
 
   agent.onPermissionRequest = (request) =>
     session.tell({ type: 'permission_request', request: { ...request, sessionId: session.id } });
@@ -55,19 +58,19 @@ export function connectAgent(
     if (addPlan(session, planPath)) pause('plan_submitted');
   };
   agent.onConfigValidationError = (file, errors) => {
-    if (!session.turn || session.agent !== agent) return;
-    if (hasSpoilt(session, file, listSessions())) addConfigWarning(session, file, errors);
+    // The user has to know, because a source or skill with a damaged file disappears from the lists.
+    if (hasSpoilt(session, file, listSessions())) warn(`設定ファイルに誤りがあります: ${file} (${errors.join(', ')})`);
   };
-  agent.onFolderMissing = (folder) => {
-    if (session.agent === agent) addFolderWarning(session, folder);
-  };
-  agent.onSourceSilent = (name) => {
-    if (session.turn && session.agent === agent) addSilenceWarning(session, name);
-  };
-  agent.onSourceUnreachable = (name) => {
-    if (!session.turn || session.agent !== agent) return;
-    addWarning(session, `ソース「${name}」に接続できません。接続できるようになると、次のメッセージから使用できます。`);
-  };
+  agent.onFolderMissing = (folder) =>
+    warn(
+      `作業ディレクトリ ${folder} が見つからないため、セッション自身のフォルダで続けます。移動した場合は、新しい場所を選択してください。`,
+    );
+  agent.onSourceSilent = (name) =>
+    warn(
+      `ソース「${name}」が応答しないため、数分間は使用しません。テストするか設定を変更すると、すぐに使えるようになります。`,
+    );
+  agent.onSourceUnreachable = (name) =>
+    warn(`ソース「${name}」に接続できません。接続できるようになると、次のメッセージから使用できます。`);
   agent.onAuthRequest = (request) => {
     addSignInRequest(session, request);
     pause('auth_request');
@@ -113,25 +116,9 @@ function messagesOfTurn({ messages, turn }: ManagedSession): Message[] {
   return turn ? messages.slice(messages.findIndex(({ id }) => id === turn.outgoing.messageId) + 1) : [];
 }
 
-/** Warns the user, because a source or skill with a damaged file disappears from the lists. */
-function addConfigWarning(session: ManagedSession, file: string, errors: string[]): void {
-  const message = `設定ファイルに誤りがあります: ${file} (${errors.join(', ')})`;
-  // Each further save of the damaged file reports the same errors. One warning in a turn is enough.
-  if (messagesOfTurn(session).some(({ content }) => content === message)) return;
-  addWarning(session, message);
-}
-
-function addFolderWarning(session: ManagedSession, folder: string): void {
-  const message = `作業ディレクトリ ${folder} が見つからないため、セッション自身のフォルダで続けます。移動した場合は、新しい場所を選択してください。`;
-  addWarning(session, message);
-}
-
-function addSilenceWarning(session: ManagedSession, name: string): void {
-  const message = `ソース「${name}」が応答しないため、数分間は使用しません。テストするか設定を変更すると、すぐに使えるようになります。`;
-  addWarning(session, message);
-}
-
+/** Adds a warning to the answer. Does nothing if the turn already has it, because each save of a damaged file repeats it. */
 function addWarning(session: ManagedSession, message: string): void {
+  if (messagesOfTurn(session).some(({ content }) => content === message)) return;
   const warning = addToAnswer(session, { role: 'info', infoLevel: 'warning', content: message });
   session.tell({ type: 'info', level: 'warning', message }, warning);
   persistSession(session);
