@@ -217,8 +217,7 @@ export class CodexRuntime implements Runtime {
       onRefusal: ({ threadId, id, reason, call }) => {
         const turn = this.#turn;
         if (!turn || threadId !== this.#threadId) return;
-        if (call)
-          turn.adapter.showRefused(id, this.#gate?.findCall(this.#threadId, id) ?? call, reason).forEach(turn.tell);
+        if (call) turn.adapter.showRefused(id, call, reason).forEach(turn.tell);
         else turn.adapter.setBlockReason(id, reason);
       },
     });

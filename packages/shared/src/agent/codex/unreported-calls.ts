@@ -23,12 +23,13 @@ const textCallSchema = z.object({
   name: z.string(),
   input: z.string(),
 });
-const failureSchema = z.object({
+const resultSchema = z.object({
   type: z.enum(['function_call_output', 'custom_tool_call_output']),
   call_id: z.string(),
-  output: z.string().regex(/^(?:unsupported (?:custom tool )?call|apply_patch verification failed): /),
+  output: z.unknown(),
 });
-const lineSchema = z.object({ payload: z.union([callSchema, textCallSchema, failureSchema]) });
+const lineSchema = z.object({ payload: z.union([callSchema, textCallSchema, resultSchema]) });
+const failureSchema = z.string().regex(/^(?:unsupported (?:custom tool )?call|apply_patch verification failed): /);
 
 /**
  * Finds calls that have failed before they began: calls of tools that do not exist, for example because their source is
@@ -37,6 +38,7 @@ const lineSchema = z.object({ payload: z.union([callSchema, textCallSchema, fail
  */
 export class UnreportedCalls {
   readonly #file: string;
+  /** The calls that have no result yet, by their ids. */
   readonly #calls = new Map<string, ToolCall>();
   #readBytes: number;
 
@@ -59,8 +61,12 @@ export class UnreportedCalls {
       if (payload?.type === 'custom_tool_call') {
         this.#calls.set(payload.call_id, toToolCall(payload.name, { command: payload.input }));
       }
-      const call = payload && 'output' in payload && this.#calls.get(payload.call_id);
-      return call ? [{ id: payload.call_id, call, reason: payload.output }] : [];
+      if (!payload || !('output' in payload)) return [];
+      const { call_id: id, output } = payload;
+      const call = this.#calls.get(id);
+      this.#calls.delete(id);
+      const reason = failureSchema.safeParse(output).data;
+      return call && reason ? [{ id, call, reason }] : [];
     });
   }
 
