@@ -3,7 +3,6 @@ import type {
   AuthRequest,
   BasePermissionRequest,
   LoadedSource,
-  McpServerConfig,
   PermissionMode,
   ThinkingLevel,
   Workspace,
@@ -12,9 +11,8 @@ import { loadConfigDefaults } from '../defaults/index.ts';
 import { handleLargeResponse, type ToolContext } from '../mcp/index.ts';
 import { buildRecoveryContext, buildRegenerateTitlePrompt, buildTitlePrompt, validateTitle } from '../prompts/index.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/index.ts';
-import { noteSilentServer, type SourceServers } from '../source-servers/index.ts';
-import { expandPath, isFolder, toServerName } from '../utils/index.ts';
-import { isLocalMcpEnabled } from '../workspaces/index.ts';
+import type { SourceServers } from '../source-servers/index.ts';
+import { expandPath, isFolder } from '../utils/index.ts';
 import { ConversationMemory } from './backend/conversation-memory.ts';
 import type {
   AgentEventStream,
@@ -26,6 +24,7 @@ import type {
   SessionScopedToolCallbacks,
   TurnRequest,
 } from './backend/types.ts';
+import { AgentServers } from './core/agent-servers.ts';
 import { createConfigWatcherManager, type ConfigWatcherManager } from './core/config-watcher-manager.ts';
 import { PromptBuilder } from './core/prompt-builder.ts';
 import { SourceManager } from './core/source-manager.ts';
@@ -85,13 +84,9 @@ export abstract class BaseAgent {
   protected readonly permissionManager: PermissionManager;
   protected readonly toolJudge: ToolJudge;
   protected readonly sourceManager = new SourceManager();
+  protected readonly servers: AgentServers;
   protected readonly promptBuilder: PromptBuilder;
   protected readonly usageTracker = new UsageTracker({ onUsageUpdate: (update) => this.onUsageUpdate?.(update) });
-  /** The servers by the slugs of their sources. */
-  protected apiServers: SourceServers['apiServers'] = {};
-  #mcpServers: SourceServers['mcpServers'] = {};
-  /** The slugs of the sources whose servers could not be reached in the last turn. */
-  #unreachableSources: string[] = [];
   #model: string;
   #thinkingLevel: ThinkingLevel;
   /** Makes the next turn use the highest thinking level. */
@@ -110,6 +105,7 @@ export abstract class BaseAgent {
     this.agentSessionId = session?.id ?? `agent-${Date.now()}`;
     this.sessionDir = getSessionPath(workspace.rootPath, this.agentSessionId);
     this.conversation = new ConversationMemory(this.config);
+    this.servers = new AgentServers(this, this.config);
     this.#model = session?.model || config.model || defaultModel;
     this.#thinkingLevel = config.thinkingLevel ?? DEFAULT_THINKING_LEVEL;
     this.promptBuilder = new PromptBuilder(this.config);
@@ -269,8 +265,7 @@ export abstract class BaseAgent {
     apiServers: SourceServers['apiServers'],
     intendedSlugs?: string[],
   ): void {
-    this.#mcpServers = mcpServers;
-    this.apiServers = apiServers;
+    this.servers.replace({ mcpServers, apiServers });
     this.sourceManager.updateActiveState(Object.keys(mcpServers), Object.keys(apiServers), intendedSlugs);
   }
 
@@ -365,48 +360,6 @@ export abstract class BaseAgent {
     const missing = chosen && chosen !== this.workingFolder ? chosen : undefined;
     if (missing && missing !== this.#missingFolder) this.onFolderMissing?.(missing);
     this.#missingFolder = missing;
-  }
-
-  /**
-   * Returns the documentation server and the allowed source servers, by name. The name of a tool contains the name of
-   * its server, as in `mcp__my-source__search`.
-   */
-  protected listMcpServers(): Record<string, McpServerConfig> {
-    const { workspace, docsServerUrl: url } = this.config;
-    const isLocalAllowed = isLocalMcpEnabled(workspace.rootPath);
-    const sources = Object.entries(this.#mcpServers).filter(([, { type }]) => isLocalAllowed || type !== 'stdio');
-    return {
-      ...Object.fromEntries(sources.map(([slug, server]) => [toServerName(slug), server])),
-      ...(url && { 'zorva-agents-docs': { type: 'http', url } }),
-    };
-  }
-
-  /** Leaves out a server that has started but does not respond, beginning with the next turn. */
-  protected leaveOutServer(name: string): void {
-    const slug = this.#findSourceOf(name);
-    const server = slug && this.#mcpServers[slug];
-    if (!server) return;
-    noteSilentServer(server);
-    this.#unreachableSources.push(slug); // so that the user is told about it only once
-    this.onSourceSilent?.(this.#nameOf(slug));
-  }
-
-  /** Call this in each turn with all servers that cannot be reached. Each is reported again only after it was reached. */
-  protected reportUnreachableServers(names: readonly string[]): void {
-    const slugs = names.flatMap((name) => this.#findSourceOf(name) ?? []);
-    for (const slug of slugs) {
-      if (!this.#unreachableSources.includes(slug)) this.onSourceUnreachable?.(this.#nameOf(slug));
-    }
-    this.#unreachableSources = slugs;
-  }
-
-  /** Returns the slug of the source to which the server belongs. */
-  #findSourceOf(serverName: string): string | undefined {
-    return Object.keys(this.#mcpServers).find((slug) => toServerName(slug) === serverName);
-  }
-
-  #nameOf(slug: string): string {
-    return this.getAllSources().find(({ config }) => config.slug === slug)?.config.name ?? slug;
   }
 
   /** Returns what a source's server declares about its tool, for example that it only reads. */

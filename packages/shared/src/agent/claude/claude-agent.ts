@@ -181,7 +181,7 @@ export class ClaudeAgent extends BaseAgent {
         if (message.type === 'system' && message.subtype === 'init') {
           turn.isDelivered = true;
           if (!turn.isCommand) this.conversation.markDelivered();
-          this.reportUnreachableServers(run.unreachableServers);
+          this.servers.reportUnreachable(run.unreachableServers);
         }
         const isResult = message.type === 'result';
         if (isResult && turn.stopReason) break;
@@ -333,8 +333,8 @@ export class ClaudeAgent extends BaseAgent {
         systemPrompt: isMini ? systemPrompt : { type: 'preset', preset: 'claude_code', append: systemPrompt },
         tools: isMini ? MINI_AGENT_TOOLS : { type: 'preset', preset: 'claude_code' },
       },
-      servers: this.listMcpServers(),
-      apis: this.getAllSources().filter(({ config }) => Object.hasOwn(this.apiServers, config.slug)),
+      servers: this.servers.listMcpServers(),
+      apis: this.getAllSources().filter(({ config }) => Object.hasOwn(this.servers.apis, config.slug)),
       skills: loadAllSkills(workspace.rootPath, session?.workingDirectory),
       hooks: hookSystem?.buildSdkHooks() ?? {},
     };
@@ -357,7 +357,7 @@ export class ClaudeAgent extends BaseAgent {
         mcpServers: this.isMiniAgent() ? filterMcpServersForMiniAgent(mcpServers) : mcpServers,
         plugins: linkSkillPlugins(this.sessionDir, this.config.workspace, skills),
       },
-      onSilentServer: (name) => this.leaveOutServer(name),
+      onSilentServer: (name) => this.servers.leaveOut(name),
     });
     return run;
   }
@@ -371,7 +371,7 @@ export class ClaudeAgent extends BaseAgent {
       hasTransformData: true,
       findIntent: (callId: string) => toolMetadataStore.get(callId, this.sessionDir)?.intent,
     };
-    const apis = Object.entries(this.apiServers).map(async ([slug, create]) => [
+    const apis = Object.entries(this.servers.apis).map(async ([slug, create]) => [
       toServerName(slug),
       await create(apiContext),
     ]);

@@ -82,7 +82,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
           intent: textIn(input._intent),
           userRequest: this.#turn?.message,
         }),
-      onSilentServer: (name) => this.leaveOutServer(name),
+      onSilentServer: (name) => this.servers.leaveOut(name),
       callLlm: (input, signal) => this.answerLlmCall(input, signal),
     });
   }
@@ -195,7 +195,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       () => runtime.resume(tell),
     );
     // Reported only now, because Codex starts the servers while it already works on the first message.
-    this.reportUnreachableServers([...runtime.unreachedServers]);
+    this.servers.reportUnreachable([...runtime.unreachedServers]);
   }
 
   /** Starts an answer, and resumes it if the provider is busy or cannot be reached for a moment. */
@@ -226,7 +226,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
 
   async #readSettings(): Promise<RuntimeSettings<Access>> {
     const isMini = this.isMiniAgent();
-    const servers = this.listMcpServers();
+    const servers = this.servers.listMcpServers();
     const access = await this.#kind.findAccess(this.config.connectionSlug ?? '').catch(async (error: unknown) => {
       // The user has removed the credentials, but the running process still has them, so it is ended.
       await this.#keeper.end();
@@ -239,7 +239,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
       folder: this.workingFolder,
       tools: {
         servers: isMini ? filterMcpServersForMiniAgent(servers) : servers,
-        apiSlugs: isMini ? [] : Object.keys(this.apiServers),
+        apiSlugs: isMini ? [] : Object.keys(this.servers.apis),
       },
     };
   }
