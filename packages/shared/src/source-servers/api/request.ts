@@ -30,12 +30,10 @@ export async function sendApiRequest(
   signal: AbortSignal,
   timeLimit: number,
 ): Promise<Response> {
-  signal.throwIfAborted();
-  const ending = new AbortController();
-  signal.addEventListener('abort', () => ending.abort(signal.reason), { once: true });
-  const timer = setTimeout(() => ending.abort(new RequestTimeout()), timeLimit);
+  const late = new AbortController();
+  const timer = setTimeout(() => late.abort(new RequestTimeout()), timeLimit);
   try {
-    return await followRedirects(access, request, ending.signal);
+    return await followRedirects(access, request, AbortSignal.any([signal, late.signal]));
   } finally {
     clearTimeout(timer);
   }

@@ -106,13 +106,12 @@ async function callApi(
   const { sessionPath, summarize, hasTransformData } = toolContext;
   const { method, path, params, _intent: intent } = input;
   const redact = redactorOf(access);
-  // Aborted at the end of each call, to close a response that was not read completely.
-  const call = new AbortController();
   signal.throwIfAborted();
-  signal.addEventListener('abort', () => call.abort(signal.reason), { once: true });
+  // Aborted at the end of each call, to close a response that was not read completely.
+  const end = new AbortController();
   try {
     log.debug(`${slug}: ${method} ${withoutSecrets(buildUrl({ ...access, credential: null }, input))}`);
-    const response = await sendApiRequest(access, input, call.signal, FETCH_TIMEOUT_MS);
+    const response = await sendApiRequest(access, input, AbortSignal.any([signal, end.signal]), FETCH_TIMEOUT_MS);
     const renewed = response.status === 401 ? await renewAccess(source, access) : null;
     if (typeof renewed === 'string') return { text: NO_ACCESS[renewed](name), isError: true };
     if (renewed) return await callApi(source, renewed, toolContext, input, signal);
@@ -130,7 +129,7 @@ async function callApi(
     log.debug(`${slug}: ${text}`);
     return { text, isError: true };
   } finally {
-    call.abort();
+    end.abort();
   }
 }
 
