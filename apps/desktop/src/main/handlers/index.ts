@@ -3,12 +3,13 @@ import type { Bridge } from '../bridge.ts';
 import { agentHandlers } from './agents.ts';
 import { appearanceHandlers } from './appearance.ts';
 import { connectionHandlers } from './connections.ts';
+import { draftHandlers } from './drafts.ts';
 import { fileHandlers } from './files.ts';
 import { mcpHandlers } from './mcp.ts';
 import { orderingHandlers } from './ordering.ts';
 import { sessionFileHandlers } from './session-files.ts';
 import { sessionHandlers } from './sessions.ts';
-import { handleSettings, settingsHandlers } from './settings.ts';
+import { handleSettings, preferencesHandlers } from './settings.ts';
 import { signInHandlers } from './sign-ins.ts';
 import { skillHandlers } from './skills.ts';
 import { sourceHandlers } from './sources.ts';
@@ -29,12 +30,13 @@ export function registerIpcHandlers(bridge: Bridge, services: Services): void {
     ...agentHandlers(services),
     ...appearanceHandlers(services),
     ...connectionHandlers(services),
+    ...draftHandlers(services),
     ...fileHandlers(services),
     ...mcpHandlers(),
     ...orderingHandlers(services),
+    ...preferencesHandlers(),
     ...sessionFileHandlers(services),
     ...sessionHandlers(services),
-    ...settingsHandlers(services),
     ...signInHandlers(services),
     ...skillHandlers(),
     ...sourceHandlers(services),

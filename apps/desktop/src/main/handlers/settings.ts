@@ -9,7 +9,6 @@ import { SETTING_CHANNELS } from '../../shared/setting-requests.ts';
 import type { Bridge } from '../bridge.ts';
 import { check, taking, text } from './arguments.ts';
 import { asOutcome } from './replies.ts';
-import { attachmentId, draftAttachment } from './session-schemas.ts';
 import type { Handlers, Services } from './types.ts';
 
 const profileField = text.transform((value) => value || undefined).optional();
@@ -44,7 +43,7 @@ export function handleSettings(bridge: Bridge, { windows, notifications, power }
   }
 }
 
-export function settingsHandlers({ sessions }: Services) {
+export function preferencesHandlers() {
   return {
     [IPC_CHANNELS.PREFERENCES_READ]: () => {
       const path = config.getPreferencesPath();
@@ -64,20 +63,5 @@ export function settingsHandlers({ sessions }: Services) {
       const location = { ...('city' in changes && { city }), ...('country' in changes && { country }) };
       config.updatePreferences({ ...fields, ...(Object.keys(location).length > 0 && { location }) });
     }),
-
-    [IPC_CHANNELS.DRAFTS_GET]: taking([text], (_, sessionId) => sessions.drafts.getTexts()[sessionId] ?? null),
-    [IPC_CHANNELS.DRAFTS_SET]: taking([text, text], (_, sessionId, draft) => sessions.setDraft(sessionId, draft)),
-    [IPC_CHANNELS.DRAFTS_DELETE]: taking([text], (_, sessionId) => sessions.drafts.setText(sessionId, '')),
-    [IPC_CHANNELS.DRAFTS_GET_ALL]: () => sessions.drafts.getTexts(),
-    [IPC_CHANNELS.DRAFTS_GET_ATTACHMENTS]: taking([text], async (_, sessionId) => {
-      const stored = await sessions.drafts.getAttachments(sessionId);
-      return stored.flatMap((attachment) => draftAttachment.safeParse(attachment).data ?? []);
-    }),
-    [IPC_CHANNELS.DRAFTS_ADD_ATTACHMENT]: taking([text, draftAttachment], (_, ...args) =>
-      sessions.drafts.addAttachment(...args),
-    ),
-    [IPC_CHANNELS.DRAFTS_REMOVE_ATTACHMENT]: taking([text, attachmentId], (_, sessionId, id) =>
-      sessions.drafts.removeAttachments(sessionId, [id]),
-    ),
   } satisfies Partial<Handlers>;
 }
