@@ -116,7 +116,6 @@ test('instructions typed while the file of an agent is damaged are saved after i
   await go(page, 'agents/agent/sales-bot');
 
   writeFileSync(file, content);
-  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
   await expect.poll(() => field('システムプロンプト').inputValue()).toBe('敬語で書く');
   await field('システムプロンプト').focus();
   await field('システムプロンプト').blur();

@@ -62,7 +62,7 @@ export class HeartbeatController {
   }
 
   async #beat(slug: string): Promise<void> {
-    // Reads the agent again, because no event reports a change of a heartbeat.
+    // Reads the agent again, because only a change of the interval restarts the timer.
     const agent = loadAgent(this.#workspaceId, slug);
     const heartbeat = agent && findHeartbeat(agent);
     if (!heartbeat || !isWithinActiveHours(heartbeat)) return;

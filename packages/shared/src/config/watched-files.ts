@@ -9,6 +9,7 @@ import type { Coverage } from '../utils/index.ts';
 export type WatchedFile =
   | { kind: 'config' | 'preferences' | 'app-theme' | 'default-permissions' }
   | { kind: 'preset-theme'; id: string }
+  | { kind: 'agents'; workspaceId: string }
   | { kind: 'workspace-permissions' | 'hooks' | 'statuses' | 'labels' | 'views' | 'sources-folder' | 'skills-folder' }
   | { kind: 'workspace-config' }
   | { kind: 'status-icon'; name: string }
@@ -50,7 +51,7 @@ const SOURCE_FILES: Record<string, 'source-config' | 'source-guide' | 'source-pe
 const ICON_FILE = /^icon\.(svg|png|jpe?g)$/i;
 
 export function coversConfigFolder(relativeFolder: string): boolean {
-  return relativeFolder === 'themes' || relativeFolder === 'permissions';
+  return /^(themes|permissions|workspaces(\/[^/]+(\/agents(\/[^/]+)?)?)?)$/.test(relativeFolder);
 }
 
 /**
@@ -63,6 +64,8 @@ export function coversWorkspaceFolder(relativeFolder: string): Coverage {
 }
 
 export function configFileAt(relativePath: string): WatchedFile | undefined {
+  const agent = /^workspaces\/([^/]+)\/agents(?:\/[^/]+(?:\/agent\.json)?)?$/.exec(relativePath);
+  if (agent?.[1] !== undefined) return { kind: 'agents', workspaceId: agent[1] };
   const theme = /^themes\/(.*)\.json$/.exec(relativePath);
   return theme?.[1] !== undefined ? { kind: 'preset-theme', id: theme[1] } : ownEntry(CONFIG_DIR_FILES, relativePath);
 }

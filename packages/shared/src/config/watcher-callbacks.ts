@@ -19,6 +19,8 @@ export interface ConfigWatcherCallbacks {
   onConfigChange?: (config: StoredConfig) => void;
   onLlmConnectionsChange?: (connections: LlmConnection[]) => void;
   onPreferencesChange?: (preferences: UserPreferences) => void;
+  /** Called for the agents of all workspaces. The argument is the id that the workspace has in config.json. */
+  onAgentsChange?: (workspaceId: string) => void;
   onWorkspaceConfigChange?: (workspaceId: string) => void;
   onSourceChange?: (slug: string, source: LoadedSource | null) => void;
   onSourceGuideChange?: (slug: string, guide: SourceGuide) => void;

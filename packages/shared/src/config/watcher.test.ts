@@ -142,6 +142,17 @@ test('changed files of the application and of the workspace are reported', async
   expect(await namesAfter(editTheme('{"name":"Mine","accent":"red"}'), 2)).toEqual(themeReport);
   expect(await namesAfter(() => rmSync(join(CONFIG_DIR, 'themes/mine.json')), 2)).toEqual(themeReport);
 
+  const agents = join(CONFIG_DIR, 'workspaces/work/agents');
+  const addAgent = () => {
+    mkdirSync(join(agents, 'ann'), { recursive: true });
+    writeFileSync(join(agents, 'ann/agent.json'), '{}');
+  };
+  const edit = () => writeFileSync(join(agents, 'ann/agent.json'), '{"name":"Ann"}');
+  for (const change of [addAgent, edit, () => renameSync(agents, `${agents}-away`)]) {
+    await namesAfter(change, 1);
+    expect(calls).toEqual([['onAgentsChange', 'work']]);
+  }
+
   const allowed = () => permissionsConfigCache.getMergedConfig({ workspaceRootPath: workspace }).allowedWritePaths;
   expect(allowed()).toEqual([]);
   const rules = { allowedWritePaths: ['~/notes/**'] };

@@ -154,6 +154,8 @@ export class ConfigWatcher {
         return this.#reportConfig();
       case 'preferences':
         return this.#reportPreferences();
+      case 'agents':
+        return callbacks.onAgentsChange?.(file.workspaceId);
       case 'app-theme':
         return callbacks.onAppThemeChange?.(loadAppTheme());
       case 'preset-theme':

@@ -83,6 +83,10 @@ export class ConfigReactions {
       onValidationError: (file) => {
         if (file === 'config.json' && canShowConfig()) send(null, IPC_CHANNELS.SETTINGS_CHANGED);
       },
+      onAgentsChange: (workspaceId) => {
+        this.#automationOf(workspaceId)?.reloadHeartbeats();
+        send(null, IPC_CHANNELS.AGENTS_CHANGED, workspaceId);
+      },
       onLlmConnectionsChange: () => send(null, IPC_CHANNELS.LLM_CONNECTIONS_CHANGED),
       onAppThemeChange: (theme) => send(null, IPC_CHANNELS.THEME_APP_CHANGED, theme),
       onDefaultPermissionsChange: () => send(null, IPC_CHANNELS.DEFAULT_PERMISSIONS_CHANGED, null),

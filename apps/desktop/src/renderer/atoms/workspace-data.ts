@@ -4,7 +4,6 @@ import { buildViewContext, compileAllViews, evaluateViews, type ViewSession } fr
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import type { IncompleteFile, WorkspaceSettings } from '../../shared/records.ts';
-import { onWindowFocus } from '@/lib/window-events.ts';
 import { createResource } from './resource.ts';
 import { selectedSessionIdAtom } from './selection.ts';
 import { sessionMetaMapAtom, windowWorkspaceIdAtom } from './sessions.ts';
@@ -17,6 +16,8 @@ const projectFolderAtom = atom((get) => {
   const sessionId = get(selectedSessionIdAtom);
   return sessionId ? get(sessionMetaMapAtom).get(sessionId)?.workingDirectory : undefined;
 });
+
+export const whenAgentsChange = whenOwn('onAgentsChanged');
 
 export const workspaceData = {
   sources: createResource<LoadedSource[]>({
@@ -71,7 +72,6 @@ export const workspaceData = {
         bridge.onLabelsChanged(reload),
         bridge.onSettingsChanged(reload),
         bridge.onDefaultPermissionsChanged(reload),
-        onWindowFocus(reload), // because the agents' files are not watched
       ];
       return () => endings.forEach((end) => end());
     },
@@ -158,10 +158,4 @@ function whenOwn(event: 'onAgentsChanged' | 'onStatusesChanged' | 'onLabelsChang
     window.appBridge[event]((changedId) => {
       if (changedId === workspaceId) reload();
     });
-}
-
-/** Also reloads when the window gets the focus, because the agents' files are not watched and people may edit them. */
-export function whenAgentsChange(reload: () => void, workspaceId: string) {
-  const endings = [whenOwn('onAgentsChanged')(reload, workspaceId), onWindowFocus(reload)];
-  return () => endings.forEach((end) => end());
 }

@@ -34,10 +34,7 @@ export class Automation {
       workspaceRootPath,
       workspaceId,
       onPromptsReady: run,
-      onTick: (time) => {
-        this.reloadHeartbeats(); // the agents' files are not watched, but may have been edited by hand
-        run(evaluateAgentSchedules(workspaceId, time));
-      },
+      onTick: (time) => run(evaluateAgentSchedules(workspaceId, time)),
       // Keeps the commands of a removed workspace from running. Prompts need no such check, because no session can be
       // created in a removed workspace.
       isRemoved: () => loadStoredConfig()?.workspaces.every(({ id }) => id !== workspaceId) ?? false,
