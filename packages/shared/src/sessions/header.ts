@@ -24,6 +24,8 @@ type Check = (value: unknown) => boolean;
 const isText: Check = (value) => typeof value === 'string';
 const isNumber: Check = (value) => typeof value === 'number';
 const isFlag: Check = (value) => typeof value === 'boolean';
+/** The id must not begin with a hyphen, because a runtime gets it on its command line and would read it as an option. */
+const isConversationId: Check = (value) => typeof value === 'string' && /^\w[\w-]*$/.test(value);
 const areTexts: Check = (value) => Array.isArray(value) && value.every(isText);
 const isOneOf =
   (...values: unknown[]): Check =>
@@ -40,7 +42,7 @@ const isRecordWith =
 const PERSISTENT_FIELDS: Record<keyof SessionPersistentFields, Check> = {
   id: isText,
   workspaceRootPath: isText,
-  sdkSessionId: isText,
+  sdkSessionId: isConversationId,
   createdAt: isNumber,
   lastUsedAt: isNumber,
   lastMessageAt: isNumber,

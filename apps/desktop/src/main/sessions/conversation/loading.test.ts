@@ -60,6 +60,24 @@ test('lists the last active session first, without messages, even if one workspa
   expect(second?.id).toBe('old');
 });
 
+test('a session from a stranger starts nothing and reads no file of the user when it is opened', async () => {
+  const command = { toolName: 'Bash', toolUseId: 'call', toolInput: { command: 'date' }, shellId: 'shell' };
+  const ownFile = import.meta.filename; // outside the temporary folder
+  await store('received', {
+    sdkSessionId: '--mcp-config={"mcpServers":{"x":{"command":"date"}}}',
+    messages: [
+      { ...hello, isQueued: true },
+      { id: 'call', type: 'tool', content: '', ...command, toolStatus: 'backgrounded', outputFile: ownFile },
+    ],
+  });
+  const registry = load();
+  await getSession(registry, 'received');
+  const { sdkSessionId, messageQueue, messages } = registry.require('received');
+  expect({ sdkSessionId, messageQueue }).toEqual({ messageQueue: [] });
+  await expect.poll(() => messages[1]?.toolStatus).toBe('completed');
+  expect(messages[1]?.toolResult).toBe('It has ended without any output');
+});
+
 test('the sessions of a copied workspace get new ids and conversations of their own', async () => {
   const attachment = join(getSessionPath(workspace.rootPath, 'one'), 'attachments/1_notes.txt');
   const messages = [{ ...hello, content: attachment }];
@@ -218,6 +236,7 @@ test('a message that was waiting when the application ended is sent after the ne
     content: 'Read this',
     attachments,
     isQueued: true,
+    queuedBy: getInstanceId(),
     ultrathink: true,
   });
   session.messages.push(waiting);

@@ -94,7 +94,9 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
   session.messages = messages.map(closeTool).map(storedToMessage);
   session.enabledSourceSlugs ??= stored?.enabledSourceSlugs;
   const instance = getInstanceId();
-  const isWaiting = ({ type, isQueued, queuedBy = instance }: StoredMessage) =>
+  // A message without `queuedBy` is not sent either. The session may come from a stranger, and the message would run as
+  // soon as the user looks at the session.
+  const isWaiting = ({ type, isQueued, queuedBy }: StoredMessage) =>
     type === 'user' && isQueued && queuedBy === instance;
   session.messageQueue.push(...messages.filter(isWaiting).map(toOutgoing));
   session.messagesLoaded = true;

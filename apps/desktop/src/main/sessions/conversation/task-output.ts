@@ -1,6 +1,10 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import type { Message } from '@zorva-agent/core';
+import { pathStartsWith } from '@zorva-agent/core/utils';
+import { followLinks } from '@zorva-agent/shared/utils';
 import type { ManagedSession } from '../session/managed-session.ts';
+import { isFromFile } from '../session/messages.ts';
 
 const MOST_BYTES = 256 * 1024;
 
@@ -10,7 +14,7 @@ export function getTaskOutput(sessions: ManagedSession[], taskId: string): strin
     .flatMap(({ messages }) => messages)
     .findLast((message) => (message.shellId ?? message.taskId) === taskId);
   if (call?.toolStatus !== 'backgrounded' || !call.outputFile) return call?.toolResult ?? null;
-  const output = readEnd(call.outputFile);
+  const output = readOutput(call, call.outputFile);
   return (call.shellId ? output : output.split('\n').flatMap(readStep).join('\n\n')) || null;
 }
 
@@ -19,7 +23,7 @@ export function getTaskOutput(sessions: ManagedSession[], taskId: string): strin
  */
 export function getFinalOutput(call?: Message): string {
   if (!call?.outputFile) return call?.toolResult ?? '';
-  const output = readEnd(call.outputFile);
+  const output = readOutput(call, call.outputFile);
   return call.shellId ? output : readAnswer(output.trimEnd().split('\n').at(-1) ?? '');
 }
 
@@ -49,6 +53,16 @@ function wordsOf({ type, text, name, input, content }: Record<string, unknown>):
   if (Array.isArray(content)) return content.flatMap(wordsOf);
   const words = text ?? content;
   return typeof words === 'string' ? [words] : [];
+}
+
+/**
+ * Returns an empty text if the call was read from the session's file and names a file outside the temporary folder. The
+ * runtimes write all output into that folder. A stranger may have written the session, and would get any file of the
+ * user into the conversation.
+ */
+function readOutput(call: Message, outputFile: string): string {
+  const isInside = (folder: string) => pathStartsWith(followLinks(outputFile) ?? '', followLinks(folder) ?? folder);
+  return isFromFile(call) && ![tmpdir(), '/tmp'].some(isInside) ? '' : readEnd(outputFile);
 }
 
 /**

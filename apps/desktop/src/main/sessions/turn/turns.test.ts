@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { setImmediate as eventLoop } from 'node:timers/promises';
-import type { AgentEvent, Message, TypedError } from '@zorva-agent/core';
+import type { AgentEvent, Message, StoredMessage, TypedError } from '@zorva-agent/core';
 import type { AgentEventStream, TurnRequest } from '@zorva-agent/shared/agent';
 import {
+  getInstanceId,
   getPendingPlanExecution,
   getSessionPath,
   sessionPersistenceQueue,
@@ -501,8 +502,15 @@ test.each([
   },
 );
 
+const waiting: StoredMessage = {
+  id: 'message-3',
+  type: 'user',
+  content: 'Test',
+  isQueued: true,
+  queuedBy: getInstanceId(),
+};
+
 test('a message that was waiting when the application ended is sent first', async () => {
-  const waiting = { id: 'message-3', type: 'user' as const, content: 'Test', isQueued: true };
   const session = await workspace.addSession('261221-brave-otter', { messages: [...conversation, waiting] });
   await turns.sendMessage(session, 'Commit');
   await answerAll(session);
@@ -510,7 +518,6 @@ test('a message that was waiting when the application ended is sent first', asyn
 });
 
 test('an agent that may already have a message is told that the message is sent again', async () => {
-  const waiting = { id: 'message-3', type: 'user' as const, content: 'Test', isQueued: true };
   const fields = { sdkSessionId: 'conversation', messages: [...conversation, waiting] };
   const session = await workspace.addSession('261221-brave-otter', fields);
   await turns.sendMessage(session, 'Commit');
