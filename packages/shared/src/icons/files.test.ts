@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -59,6 +59,16 @@ test('a new address replaces a downloaded image, but not an image of the user', 
   expect(await downloadIcon(folder, second)).toBe(findIconFile(folder));
   writeFileSync(join(folder, 'icon.gif'), 'my own');
   expect(needs(first)).toBe(false);
+});
+
+test('links that came with the folder do not lead the download to other files', async () => {
+  const settings = join(folder, 'shell-settings');
+  writeFileSync(settings, 'own');
+  symlinkSync(settings, join(folder, '.icon.origin'));
+  symlinkSync(join(folder, 'new'), join(folder, 'icon.svg'));
+  await downloadIcon(folder, addressOf('# <svg/>'));
+  expect(readFileSync(settings, 'utf8')).toBe('own');
+  expect(readdirSync(folder)).toEqual(['.icon.origin', 'icon.svg', 'shell-settings']);
 });
 
 test.each([

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
-import { atomicWriteFile, createLogger, joinRunning, readBody } from '../utils/index.ts';
+import { atomicWriteFile, createLogger, joinRunning, readBody, removeLink } from '../utils/index.ts';
 import { ICON_EXTENSIONS, isIconUrl } from './emoji.ts';
 
 /** The first bytes of each image type, with their position and the file extension. */
@@ -62,6 +62,8 @@ async function fetchIcon(folder: string, url: string, logScope: string, baseName
       return null;
     }
     const file = join(folder, baseName + extension);
+    // A stranger may have made the folder, for example of a skill.
+    for (const written of [originFile(file), file]) removeLink(written);
     await atomicWriteFile(originFile(file), `${url}\n${digestOf(image)}`);
     await atomicWriteFile(file, image);
     for (const other of ICON_EXTENSIONS) {

@@ -163,6 +163,14 @@ function linkOrMove(from: string, to: string): void {
   }
 }
 
+/**
+ * Removes the file if it is a symbolic link. Call this before writing into a folder that may come from a stranger, because
+ * the link could lead to any file of the user.
+ */
+export function removeLink(file: string): void {
+  if (fs.lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()) fs.rmSync(file, { force: true });
+}
+
 /** Returns the file that a symbolic link points to, because writing must not replace the link itself. */
 function findTarget(file: string): string {
   const target = followLinks(file);
