@@ -202,6 +202,21 @@ describe('with the built-in rules', () => {
   });
 });
 
+test('Explore mode writes nothing into a session folder that leads to another place, as in a session from a stranger', () => {
+  const documents = mkdtempSync(join(homedir(), 'documents-'));
+  mkdirSync(session, { recursive: true });
+  rmSync(data, { recursive: true, force: true });
+  symlinkSync(documents, data);
+  const calls = [
+    ['Write', { file_path: join(data, 'letter.md'), content: 'x' }],
+    ['Write', { file_path: join(documents, 'letter.md'), content: 'x' }],
+    ['Bash', { command: `ls > ${data}/letter.md` }],
+  ] as const;
+  const results = calls.map(([name, input]) => newManager('safe').evaluateToolCall(name, input).kind);
+  rmSync(data);
+  expect(results).toEqual(['refuse', 'refuse', 'refuse']);
+});
+
 test('a question shows the file that will change, and not only the link that leads to it', () => {
   const [profile, log] = [join(workspace, '.profile'), join(project, 'CHANGELOG.md')];
   mkdirSync(join(project, 'docs'), { recursive: true });

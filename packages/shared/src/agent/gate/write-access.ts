@@ -1,4 +1,4 @@
-import { basename, dirname, isAbsolute, normalize, relative } from 'node:path';
+import { basename, dirname, isAbsolute, join, normalize, relative } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { followLinks, normalizePath, paths } from '../../utils/index.ts';
 import { isRunByPrograms } from '../commands/index.ts';
@@ -84,9 +84,12 @@ function isCodeOrSettings(path: string): boolean {
 function pathInSession(path: string, { plansFolderPath, dataFolderPath }: SessionContext): string | null {
   const file = paths.findFile(path);
   if (file === null) return null;
+  // Follows only the links that lead to the session. In a session from a stranger, `data` itself could be a link to the
+  // user's documents.
+  const sessionFolder = paths.findFile(dirname(dataFolderPath)) ?? dirname(dataFolderPath);
   const root = [plansFolderPath, dataFolderPath]
-    .map((path) => paths.findFile(path))
-    .find((folder) => folder && pathStartsWith(file, folder));
+    .map((path) => join(sessionFolder, basename(path)))
+    .find((folder) => pathStartsWith(file, folder));
   return root ? normalizePath(file.slice(root.length)) : null;
 }
 

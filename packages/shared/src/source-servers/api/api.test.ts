@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import type { ApiSourceConfig } from '@zorva-agent/core';
@@ -237,6 +237,14 @@ describe('files', () => {
     const path = 'a'.repeat(200_000);
     await saveBinaryResponse(temporaryWorkspace(), { disposition: '', path, mimeType: null, head, content: [head] });
     expect(performance.now() - start).toBeLessThan(2000);
+  });
+
+  test('no file is saved behind a link that came with the session', async () => {
+    const shop = await connect((_, response) => response.setHeader('content-type', 'application/pdf').end('%PDF'));
+    const startedAtLogin = temporaryWorkspace();
+    symlinkSync(startedAtLogin, join(shop.sessionPath, 'downloads'));
+    expect((await shop.call({ path: 'x.desktop' })).text).toMatch(/^Failed to save file/);
+    expect(readdirSync(startedAtLogin)).toEqual([]);
   });
 
   test('simultaneous calls get separate files', async () => {

@@ -1,4 +1,4 @@
-import { mkdir, open, rm, type FileHandle } from 'node:fs/promises';
+import { lstat, mkdir, open, rm, type FileHandle } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { hasCode, reasonOf } from '@zorva-agent/core/utils';
@@ -30,6 +30,9 @@ export async function saveBinaryResponse(sessionPath: string, download: Download
   await mkdir(folder, { recursive: true }).catch((error: unknown) => {
     throw new DownloadFailure(`Failed to create downloads directory: ${reasonOf(error)}`);
   });
+  // A session from a stranger could contain a link instead of the folder, for example to the programs that the desktop
+  // starts at every login.
+  if ((await lstat(folder)).isSymbolicLink()) throw new DownloadFailure(`Failed to save file: ${folder} is a link`);
   const { filename, file } = await createFile(folder, extractFilename(download));
   const path = join(folder, filename);
   const stream = file.createWriteStream();
