@@ -1,6 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, renameSync, statSync } from 'node:fs';
-import { atomicWriteFileSync, createLogger, firstFreeName, safeJsonParse, toSlug } from '../utils/index.ts';
+import {
+  atomicWriteFileSync,
+  createLogger,
+  firstFreeName,
+  isRegularFile,
+  safeJsonParse,
+  toSlug,
+} from '../utils/index.ts';
 import { getSessionFilePath, getSessionPath } from './folders.ts';
 import { toStoredHeader, type StoredHeader } from './header.ts';
 import { getExistingSessionIds, SESSION_ID_PATTERN } from './ids.ts';
@@ -23,7 +30,7 @@ export function isSameSession(path: string, otherPath: string): boolean {
 /** The names of folders that contain a session, but cannot be its id. File managers give copies such names. */
 export function listUnusableNames(workspaceRoot: string): string[] {
   const isUnusable = (name: string) =>
-    !SESSION_ID_PATTERN.test(name) && existsSync(getSessionFilePath(workspaceRoot, name));
+    !SESSION_ID_PATTERN.test(name) && isRegularFile(getSessionFilePath(workspaceRoot, name));
   return [...getExistingSessionIds(workspaceRoot)].filter(isUnusable);
 }
 

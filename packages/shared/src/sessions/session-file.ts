@@ -2,7 +2,7 @@ import { closeSync, existsSync, fstatSync, openSync, readFileSync, readSync, sta
 import { dirname } from 'node:path';
 import type { StoredMessage, StoredSession } from '@zorva-agent/core';
 import { hasCode, isRecord } from '@zorva-agent/core/utils';
-import { createLogger, expandPath, normalizePath, perf, safeJsonParse } from '../utils/index.ts';
+import { createLogger, expandPath, isRegularFile, normalizePath, perf, safeJsonParse } from '../utils/index.ts';
 import { getSessionFilePath } from './folders.ts';
 import {
   createSessionHeader,
@@ -144,11 +144,10 @@ export function readLongSessionHeader(file: string): StoredHeader | null {
  * does not exist.
  */
 export function findSessionHeader(file: string): StoredHeader | null {
-  return readSessionHeader(file) ?? readLongSessionHeader(file) ?? recoverHeader(file);
+  return readSessionHeader(file) ?? (isRegularFile(file) ? (readLongSessionHeader(file) ?? recoverHeader(file)) : null);
 }
 
-function recoverHeader(file: string): StoredHeader | null {
-  if (!existsSync(file)) return null;
+function recoverHeader(file: string): StoredHeader {
   const changedAt = statSync(file).mtimeMs;
   const session = readSessionJsonl(file);
   if (session) return { ...createSessionHeader(session), lastUsedAt: session.lastUsedAt ?? changedAt };

@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { StoredMessage } from '@zorva-agent/core';
 import { beforeEach, expect, test } from 'vitest';
+import { listUnusableNames } from './copied-sessions.ts';
 import {
   ensureSessionDir,
   getSessionFilePath,
@@ -82,4 +83,12 @@ test('An entry contains the number of plans when it is sent to a page', () => {
   expect(JSON.stringify(listSessions(workspace))).not.toContain('planCount');
   for (const name of ['a.md', 'b.md', 'notes.txt']) writeFileSync(join(plans, name), '');
   expect(JSON.stringify(listSessions(workspace))).toContain('"planCount":2');
+});
+
+test('a session whose file is a link to a device is not read, because some devices never end', () => {
+  for (const id of ['linked', 'linked (copy)']) {
+    mkdirSync(getSessionPath(workspace, id), { recursive: true });
+    symlinkSync('/dev/null', getSessionFilePath(workspace, id));
+  }
+  expect([listedIds(), listUnusableNames(workspace)]).toEqual([[], []]);
 });

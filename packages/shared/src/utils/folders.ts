@@ -63,6 +63,18 @@ export function isFolder(path: string): boolean {
 }
 
 /**
+ * Checks for an ordinary file or a link to one. Check this before reading a file that a stranger may have written,
+ * because a link can also lead to a device such as `/dev/zero`, and reading that never ends.
+ */
+export function isRegularFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/**
  * Whether the folder contains anything. Also false if the folder cannot be read. Use this before adding files to a
  * workspace, because an empty folder may be the mount point of a drive that is not connected.
  */

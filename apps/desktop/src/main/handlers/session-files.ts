@@ -1,6 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { atomicWriteFileSync, mergeTexts, watchFolders } from '@zorva-agent/shared/utils';
+import { atomicWriteFileSync, isRegularFile, mergeTexts, watchFolders } from '@zorva-agent/shared/utils';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { SessionFile } from '../../shared/records.ts';
 import type { BridgePage } from '../bridge.ts';
@@ -59,7 +59,7 @@ export function sessionFileHandlers({ sessions, windows }: Services) {
 
 function readNotes(folder: string): string {
   const file = join(folder, NOTES_FILE);
-  return existsSync(file) ? readFileSync(file, 'utf8') : '';
+  return isRegularFile(file) ? readFileSync(file, 'utf8') : '';
 }
 
 function isWorthShowing(entry: SessionFile): boolean {
