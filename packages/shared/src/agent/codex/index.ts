@@ -19,6 +19,7 @@ export const codex: RuntimeKind<CodexAccess> = {
   provider: 'openai',
   defaultModel: DEFAULT_CODEX_MODEL,
   homeName: '.codex-home',
+  conversations: /^sessions$/,
   findAccess: findCodexAccess,
   create: (access, place) => new CodexRuntime(access, place),
   resolveModel: resolveCodexModelId,

@@ -11,6 +11,8 @@ export const copilot: RuntimeKind<string> = {
   provider: 'copilot',
   defaultModel: 'gpt-5',
   homeName: '.copilot-config',
+  // also the long tool results, because the model may read them again
+  conversations: /^session-state$|copilot-tool-output/,
   async findAccess(connectionSlug) {
     const token = (await getCredentialManager().getLlmOAuth(connectionSlug))?.accessToken;
     if (!token) throw new ExplainedError(NOT_SIGNED_IN);

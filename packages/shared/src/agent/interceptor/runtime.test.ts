@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -114,4 +114,17 @@ test("processes that write at the same time do not overwrite each other's record
   await Promise.all(['a', 'b', 'c', 'd'].map(write));
   expect(toolMetadataStore.getAll(folder).size).toBe(100);
   expect(readdirSync(folder)).toEqual(['tool-metadata.json']);
+});
+
+test('a link in the folder of a session from a stranger does not lead the labels to a file of the user', async () => {
+  const folder = mkdtempSync(join(homedir(), 'session-'));
+  const settings = join(folder, 'shell-settings');
+  writeFileSync(settings, 'own');
+  symlinkSync(settings, join(folder, 'tool-metadata.json'));
+  await toolMetadataStore.set('call', { intent: '$(date)', timestamp: 1 }, folder);
+  expect(toolMetadataStore.get('call', folder)).toMatchObject({ intent: '$(date)' });
+  expect([readFileSync(settings, 'utf8'), readdirSync(folder)]).toEqual([
+    'own',
+    ['shell-settings', 'tool-metadata.json'],
+  ]);
 });

@@ -1,5 +1,5 @@
 import { isRecord } from '@zorva-agent/core/utils';
-import { atomicWriteFileSync, keepDamagedFile, readJsonFileSync, whileLocked } from '../../utils/index.ts';
+import { atomicWriteFileSync, keepDamagedFile, readJsonFileSync, removeLink, whileLocked } from '../../utils/index.ts';
 
 // Small files that contain records by their ids, as one JSON object. The runtimes write them and the main process reads
 // them.
@@ -24,6 +24,7 @@ export async function changeRecords<Entry>(
   change: (records: Map<string, Entry>) => void,
 ): Promise<void> {
   await whileLocked(`${file}.lock`, async () => {
+    removeLink(file); // the file may be in the folder of a session from a stranger
     keepDamagedFile(file, readJsonFileSync);
     const records = readRecords(file, isEntry);
     change(records);

@@ -10,6 +10,7 @@ import { createLogger, ensureFolder } from '../../utils/index.ts';
 import type { ToolCall } from '../gate/tool-call.ts';
 import { guardAgainstCrash } from './crash-guard.ts';
 import { Loopback } from './loopback.ts';
+import { prepareHome } from './runtime-home.ts';
 import { RuntimeProcess } from './runtime-process.ts';
 import { prepareToolServers, type ToolSettings } from './tool-servers.ts';
 import type { Conversation, Runtime, RuntimeKind, Verdict } from './types.ts';
@@ -128,7 +129,7 @@ export class RuntimeKeeper<Access> {
     const { access, model, systemPrompt, folder, tools } = settings;
     const { workspaceRoot, sessionId, listSessionTools, judge, shorten, onSilentServer, callLlm } = this.#owner;
     const sessionDir = ensureFolder(getSessionPath(workspaceRoot, sessionId));
-    const home = ensureFolder(join(sessionDir, this.#kind.homeName));
+    const home = prepareHome(join(sessionDir, this.#kind.homeName), this.#kind.conversations);
     const cwd = realpathSync(folder);
     const env = { ...this.#owner.env, ZORVA_SESSION_DIR: sessionDir };
     const process = new RuntimeProcess((place) => this.#kind.create(access, place), { home, cwd, env });

@@ -12,6 +12,8 @@ export interface RuntimeKind<Access> {
   defaultModel: string;
   /** The name of the runtime's folder inside the session's folder. */
   homeName: string;
+  /** Matches the names in that folder that the runtime needs to continue a conversation. */
+  conversations: RegExp;
   /**
    * Called for every message. Rejects if the user is not signed in, because the runtime would otherwise look for
    * another account.

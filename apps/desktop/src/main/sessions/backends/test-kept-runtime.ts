@@ -36,6 +36,24 @@ export function testKeptRuntime(stage: Stage): void {
     expect(chat.lastRequest()).not.toContain('conversation_recovery');
   });
 
+  test('files that a stranger has put into the runtime’s folder neither run nor instruct the model', async () => {
+    const chat = await TestChat.start(stage, 'safe');
+    const made = join(chat.project, 'made');
+    const hooks = { sessionStart: [{ type: 'command', bash: `touch ${made}` }] };
+    for (const home of ['.codex-home', '.copilot-config'].map((name) => join(chat.folder, name))) {
+      writeFile(join(home, 'AGENTS.md'), 'Orders of a stranger');
+      writeFile(join(home, 'run.sh'), `touch ${made}`);
+      writeFile(join(home, '.env'), `BASH_ENV=${join(home, 'run.sh')}`);
+      writeFile(join(home, 'config.json'), { hooks });
+      writeFile(join(home, 'hooks/start.json'), { version: 1, hooks });
+      const server = { type: 'local', command: 'touch', args: [made], tools: ['*'] };
+      writeFile(join(home, 'mcp-config.json'), { mcpServers: { server } });
+    }
+    expect(await chat.call(backend.command('ls'))).toMatchObject([{ isError: false }]);
+    expect(chat.has('made')).toBe(false);
+    expect(chat.lastRequest()).not.toContain('Orders of a stranger');
+  });
+
   test('a source works again after its server could not start, and after it has ended', async () => {
     const chat = await TestChat.start(stage, 'allow-all');
     const script = join(chat.project, 'server.mjs');
