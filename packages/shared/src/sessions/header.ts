@@ -23,6 +23,8 @@ type Check = (value: unknown) => boolean;
 
 const isText: Check = (value) => typeof value === 'string';
 const isNumber: Check = (value) => typeof value === 'number';
+/** JavaScript has no dates much later than this. A single one would keep the windows from showing the whole list. */
+const isTime: Check = (value) => typeof value === 'number' && Math.abs(value) < 8e15;
 const isFlag: Check = (value) => typeof value === 'boolean';
 /** The id must not begin with a hyphen, because a runtime gets it on its command line and would read it as an option. */
 const isConversationId: Check = (value) => typeof value === 'string' && /^\w[\w-]*$/.test(value);
@@ -43,9 +45,9 @@ const PERSISTENT_FIELDS: Record<keyof SessionPersistentFields, Check> = {
   id: isText,
   workspaceRootPath: isText,
   sdkSessionId: isConversationId,
-  createdAt: isNumber,
-  lastUsedAt: isNumber,
-  lastMessageAt: isNumber,
+  createdAt: isTime,
+  lastUsedAt: isTime,
+  lastMessageAt: isTime,
   name: isText,
   isFlagged: isFlag,
   sessionStatus: isText,
@@ -64,7 +66,7 @@ const PERSISTENT_FIELDS: Record<keyof SessionPersistentFields, Check> = {
   sharedId: isText,
   pendingPlanExecution: isRecordWith({ planPath: isText, awaitingCompaction: isFlag }),
   isArchived: isFlag,
-  archivedAt: isNumber,
+  archivedAt: isTime,
   parentSessionId: isText,
   siblingOrder: isNumber,
   agentSlug: isText,

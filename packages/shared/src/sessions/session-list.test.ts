@@ -92,3 +92,8 @@ test('a session whose file is a link to a device is not read, because some devic
   }
   expect([listedIds(), listUnusableNames(workspace)]).toEqual([[], []]);
 });
+
+test('A time that is no date counts as missing, because the windows could not show any session otherwise', () => {
+  writeHeader('late', { createdAt: 1e300, lastMessageAt: 1e300 });
+  expect(listSessions(workspace)).toMatchObject([{ createdAt: 0, lastMessageAt: undefined }]);
+});
