@@ -1,5 +1,5 @@
 import { isSecretExpansion, showsSecretVariables } from './environment-reads.ts';
-import { readsOf } from './file-reads.ts';
+import { onlyShown, readsOf, type NameUse } from './file-reads.ts';
 import type { GuardedFiles } from './guarded-files.ts';
 import { ANY_TEXT, possibleTexts, type Variables } from './possible-texts.ts';
 import type { Shell } from './redirections.ts';
@@ -19,19 +19,27 @@ interface Surroundings {
   folders: readonly string[];
   variables: Variables;
   shell: Shell;
-  /** The text that `xargs` replaces by each name, such as the second `%` in `xargs -I% cat %`. */
-  placeholder?: string;
-  /** Whether a command reads files whose names another command prints, as in `ls | xargs cat`. */
-  listsFiles: boolean;
+}
+
+/** A command of a pipeline. */
+export interface Step {
+  words: readonly ShellWord[];
+  /** What the later commands of the pipeline do with the names that this one prints. */
+  nameUse: NameUse;
 }
 
 /** Checks whether a script prints keys from the environment or from a project's files. */
-export function findExploreRead(script: Script, surroundings: Surroundings): GuardedRead | null {
+export function findExploreRead(
+  script: Script,
+  steps: readonly Step[],
+  surroundings: Surroundings,
+): GuardedRead | null {
   const expansion = script.expansions.find(isSecretExpansion);
   if (expansion) return { kind: 'environment', words: expansion };
   // A program can print a file that a variable names, as in `XML_CATALOG_FILES=.env xmllint a.xml`.
   const named = [...script.inputs, ...script.settings.map((text) => ({ text, isExact: false }))];
-  for (const command of [...script.commands, [{ text: '<', isExact: true }, ...named]]) {
+  const inputs: Step = { words: [{ text: '<', isExact: true }, ...named], nameUse: onlyShown };
+  for (const { words: command, nameUse } of [...steps, inputs]) {
     const words = command.map(({ text }) => text).join(' ');
     const call = command.flatMap((word) => fillIn(word, surroundings.variables));
     if (showsSecretVariables(call, surroundings.shell)) return { kind: 'environment', words };
@@ -42,8 +50,8 @@ export function findExploreRead(script: Script, surroundings: Surroundings): Gua
     // words in place of each pattern.
     const longer = call.flatMap((word) => (patterns.has(word) && WILDCARD.test(word) ? [word, word] : [word]));
     const file =
-      findProjectKeys(call, patterns, surroundings) ??
-      (longer.length > call.length ? findProjectKeys(longer, patterns, surroundings) : undefined);
+      findProjectKeys(call, nameUse, patterns, surroundings) ??
+      (longer.length > call.length ? findProjectKeys(longer, nameUse, patterns, surroundings) : undefined);
     if (file) return { kind: 'project keys', words, file };
   }
   return null;
@@ -58,25 +66,22 @@ function fillIn({ text, isExact }: ShellWord, variables: Variables): string[] {
 /** `patterns` contains the words of the call that the shell expands, such as `*.ts`. */
 function findProjectKeys(
   call: readonly string[],
+  nameUse: NameUse,
   patterns: ReadonlySet<string>,
-  { files, folders, shell, placeholder, listsFiles }: Surroundings,
+  { files, folders, shell }: Surroundings,
 ): string | undefined {
   const isPowerShell = shell === 'powershell';
-  const reads = readsOf(isPowerShell && call[0] === 'ls' ? ['dir', ...call.slice(1)] : call, listsFiles);
+  const reads = readsOf(isPowerShell && call[0] === 'ls' ? ['dir', ...call.slice(1)] : call, nameUse);
   const names = reads.files
-    // In `ls | xargs -I% cat %`, the placeholder `%` becomes each name that `ls` prints. It is ignored here, because
-    // the check of the `ls` command finds these files.
-    .filter((text) => text !== placeholder)
     .flatMap((text) => namesIn(text).filter((name) => isPowerShell || patterns.has(text) || !WILDCARD.test(name)))
-    .map((name) => (placeholder ? name.replaceAll(placeholder, ANY_TEXT) : name))
     // In PowerShell, `*` also matches names that start with a dot. So `ANY_TEXT`, which matches a dot too, is put
     // before each pattern.
     .map((name) => (isPowerShell ? name.replace(/(?<=^|\/)(?=[*?[])/g, ANY_TEXT) : name));
   // `(cd lib; git ls-files) | xargs cat` lists the committed files of `lib`, but reads the files that have these names
   // in the current folder. So the current folder is searched for keys.
-  const isElsewhere = listsFiles && folders.length > 1 && call[0] === 'git';
+  const isElsewhere = nameUse.readsFiles && folders.length > 1 && call[0] === 'git';
   for (const folder of folders) {
-    const named = names.flatMap((name) => files.findProjectKeys(name, folder) ?? [])[0];
+    const named = [...names, ...(reads.printed ?? [])].flatMap((name) => files.findProjectKeys(name, folder) ?? [])[0];
     if (named) return named;
     const places = isElsewhere ? ['.'] : reads.folders;
     const found = places.flatMap((place) => files.listProjectKeys(place, folder, reads.followsLinks));

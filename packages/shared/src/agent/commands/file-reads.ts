@@ -2,7 +2,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { hasSwitch, readArguments, type Arguments } from './arguments.ts';
 import { toRegex } from './guarded-files.ts';
-import { possibleTexts } from './possible-texts.ts';
+import { ANY_TEXT, possibleTexts } from './possible-texts.ts';
+import { findXargsCommand } from './xargs.ts';
 
 /** Says which files of a project a command can print: single files, and all files below some folders. */
 export interface FileReads {
@@ -10,32 +11,70 @@ export interface FileReads {
   files: readonly string[];
   /** The folders that the command searches. */
   folders: readonly string[];
+  /**
+   * Patterns for the names that the command prints without their folder, as `ls src` does. A later command reads the
+   * files that have these names in the current folder.
+   */
+  printed?: readonly string[];
   followsLinks?: boolean;
   /** Returns whether the command skips a file when it searches `folders`. */
   leavesOut(file: string): boolean;
 }
 
-/**
- * Returns the files that a command reads. `listsNames` means that a later command reads the files whose names this one
- * prints, as in `ls | xargs cat`.
- */
-export function readsOf([program = '', ...args]: readonly string[], listsNames: boolean): FileReads {
-  const name = basename(program).toLowerCase();
-  const read = readers.get(name);
-  if (read) return read(args, listsNames);
-  return { ...nothing, files: SHOWS_NAMES.test(name) && !listsNames && !takesFile(args) ? [] : args };
+/** Says what later commands do with the names that a command prints. */
+export interface NameUse {
+  /** Whether they read the files with these names, as in `ls | xargs cat`. In `ls | xargs du`, they only show them. */
+  readsFiles: boolean;
+  /** Returns whether they read this file if they get the name of a folder above it, as in `ls | xargs grep -r x`. */
+  readsBelow(file: string): boolean;
 }
 
-type Reader = (args: readonly string[], listsNames: boolean) => FileReads;
+export const onlyShown: NameUse = { readsFiles: false, readsBelow: () => false };
+
+/** Commands that can read the files which a previous command lists, as in `find . | xargs cat`. */
+const TAKES_NAMES = /^(?:xargs|parallel|read|cpio|get-content|gc|select-string|sls)$/i;
+
+/** Returns what these commands do with the names that a command before them prints. */
+export function nameUseIn(calls: readonly string[][]): NameUse {
+  const taking = calls.filter(([program = '']) => TAKES_NAMES.test(basename(program)));
+  const commands = taking.map((call) => (call[0] === 'xargs' ? call.slice(findXargsCommand(call)) : call));
+  if (commands.every(showsNames)) return onlyShown;
+  const searches = commands.map((command) => readsOf(command, onlyShown)).filter(({ folders }) => folders.length > 0);
+  const patterns = commands.flat().filter((word) => word.includes(`${ANY_TEXT}/`));
+  return {
+    readsFiles: true,
+    readsBelow: (file) =>
+      searches.some(({ leavesOut }) => !leavesOut(file)) || patterns.some((word) => mayLetIn(basename(word), file)),
+  };
+}
+
+/**
+ * Returns the files that a command reads, including those that later commands read because this command prints their
+ * names.
+ */
+export function readsOf([program = '', ...args]: readonly string[], use: NameUse): FileReads {
+  const read = readers.get(basename(program).toLowerCase());
+  if (read) return read(args, use);
+  return { ...nothing, files: showsNames([program, ...args]) && !use.readsFiles ? [] : args };
+}
+
+type Reader = (args: readonly string[], use: NameUse) => FileReads;
 
 const nothing: FileReads = { files: [], folders: [], leavesOut: () => true };
 
-const SHOWS_NAMES = /^(?:\[|basename|cd|dirname|echo|ll|la|printf|pwd|readlink|realpath|stat|test|tree|test-path)$/;
+const SHOWS_NAMES =
+  /^(?:\[|basename|cd|dirname|du|echo|ll|la|ls|printf|pwd|readlink|realpath|stat|test|test-path|tree|wc)$/;
+
 /**
- * Checks for a switch like `--fromfile`. With such a switch, even a program in `SHOWS_NAMES` prints the content of a
- * file. For example, `tree --fromfile .env` prints the lines of `.env`.
+ * Checks for a command that prints only names, or information such as sizes. With a switch like `--fromfile`, some of
+ * these programs print the content of a file. For example, `tree --fromfile .env` prints the lines of `.env`.
  */
-const takesFile = (args: readonly string[]) => args.some((arg) => /^--[\w-]*(?:file|from)/.test(arg));
+export function showsNames([program = '', ...args]: readonly string[]): boolean {
+  return (
+    SHOWS_NAMES.test(basename(program).toLowerCase()) &&
+    !args.some((arg) => /^--(?:f(?:i|=|$)|[\w-]*(?:file|from))/.test(arg))
+  );
+}
 
 const list = (text: string) => text.split(' ');
 export const SEARCH_SWITCHES = {
@@ -69,54 +108,62 @@ const grep: Reader = (args) => {
   };
 };
 
-const rg: Reader = (args) => {
+/** The types of `rg` for source code, which no file with keys has. */
+const CODE = /^(?:c|cpp|css|go|html|java|js|kotlin|markdown|md|php|py|python|ruby|rust|swift|ts|typescript)$/;
+
+const rg: Reader = (args, use) => {
   const settings = readLines(process.env.RIPGREP_CONFIG_PATH ?? '').filter((line) => line.startsWith('-'));
   const search = readArguments([...settings, ...args], SEARCH_SWITCHES.rg);
   const places = hasSwitch(search, '--files') ? search.operands : searchedPlaces(search);
   const globs = search.switches.filter(({ name }) => /^(?:-g|--i?glob)$/.test(name)).map(({ value }) => value);
   const showsHidden = hasSwitch(search, '-. -u --hidden --unrestricted --type-add --ignore-file');
+  const types = search.switches.filter(({ name }) => /^(?:-t|--type)$/.test(name));
+  const isInCode = types.length > 0 && types.every(({ value }) => CODE.test(value)) && !hasSwitch(search, '--type-add');
+  const printsNames = hasSwitch(search, '--files') && !use.readsFiles;
   return {
     files: [...places, ...patternFiles(search)],
-    folders: orHere(places),
+    folders: printsNames ? [] : orHere(places),
     followsLinks: hasSwitch(search, '-L --follow'),
-    leavesOut: (file) => isOutsideGlobs(globs, file) ?? (isHidden(file) && !showsHidden && !isShownByProject(file)),
+    leavesOut: (file) =>
+      isOutsideGlobs(globs, file) ??
+      ((isInCode && !file.includes('.env.')) || (isHidden(file) && !showsHidden && !isShownByProject(file))),
   };
 };
 
-const fd: Reader = (args, listsNames) => {
+const fd: Reader = (args, use) => {
   const search = readArguments(args, SEARCH_SWITCHES.fd);
   const showsHidden = hasSwitch(search, '-H -u --hidden --unrestricted --ignore-file');
-  const folders = listsNames ? ['.', ...args] : [];
-  return { ...nothing, folders, leavesOut: (file) => isHidden(file) && !showsHidden && !isShownByProject(file) };
+  const folders = use.readsFiles ? ['.', ...args] : [];
+  const finds = (file: string) => !isHidden(file) || showsHidden || isShownByProject(file);
+  return { ...nothing, folders, leavesOut: (file) => !finds(file) && !use.readsBelow(file) };
 };
 
 /**
  * `find` only prints names. So its files count as read only if a later command reads them, as in `find . | xargs cat`.
  */
-const find: Reader = (args, listsNames) => {
+const find: Reader = (args, use) => {
   const end = args.findIndex((arg) => /^(?:-(?![HLPDO]).*|[(!])$/s.test(arg));
   const starts = end < 0 ? args : args.slice(0, end);
   const lists = args.filter((_, index) => args[index - 1] === '-files0-from');
-  if (!listsNames) return { ...nothing, files: lists };
+  if (!use.readsFiles) return { ...nothing, files: lists };
   const followsLinks = args.some((arg) => /^-(?:L|follow)$/.test(arg));
-  const leavesOut = (file: string) => findsOthers(args, file);
+  const finds = (path: string) => !findsOthers(args, path);
+  const leavesOut = (file: string) => !finds(file) && !(use.readsBelow(file) && foldersAbove(file).some(finds));
   return { files: [...starts, ...lists], folders: orHere(starts), followsLinks, leavesOut };
 };
 
-const ls: Reader = (args, listsNames) => {
-  if (!listsNames) return nothing;
-  const listing = readArguments(args);
-  const showsHidden = hasSwitch(listing, '-a -A -f --all --almost-all');
-  // `ls -A src | xargs cat` lists the names in `src`, but reads the files that have these names in the current folder.
-  // So the current folder is included.
-  return { files: args, folders: ['.', ...args], leavesOut: (file) => isHidden(file) && !showsHidden };
+const ls: Reader = (args, use) => {
+  if (!use.readsFiles) return nothing;
+  const showsHidden = hasSwitch(readArguments(args), '-a -A -f --all --almost-all');
+  const printed = [showsHidden ? ANY_TEXT : '*'];
+  return { files: args, printed, folders: ['.', ...args], leavesOut: (file) => !use.readsBelow(file) };
 };
 
 /**
  * In a folder, git usually reads only committed or added files. These are meant to be shared, so the folder is not
  * searched for keys. Switches like `--untracked` make git read other files too.
  */
-const git: Reader = (words, listsNames) => {
+const git: Reader = (words, use) => {
   const { switches, operands } = readArguments(words, ['-C']);
   const [subcommand = ''] = operands;
   const rest = words.slice(words.indexOf(subcommand) + 1);
@@ -127,7 +174,7 @@ const git: Reader = (words, listsNames) => {
   const showsAll =
     hasSwitch(options, '--no-index --no-exclude-standard --untracked --untracked-files --others --ignored') ||
     (subcommand === 'ls-files' && hasSwitch(options, '-o'));
-  if (listsFiles && !listsNames) return nothing;
+  if (listsFiles && !use.readsFiles) return nothing;
   const showsSecrets =
     subcommand === 'ls-remote' ||
     (/^(?:config|remote)$/.test(subcommand) && rest.some((word) => SHOWS_SECRETS.test(word)));
@@ -161,8 +208,8 @@ const diff: Reader = (args) => {
 
 const anySearch: Reader = (args) => ({ files: args, folders: ['.', ...args], leavesOut: () => false });
 
-const cmdlet: Reader = (args, listsNames) => {
-  if (!listsNames) return nothing;
+const cmdlet: Reader = (args, use) => {
+  if (!use.readsFiles) return nothing;
   const valueOf = (parameter: RegExp) => args.filter((_, index) => parameter.test(args[index - 1] ?? ''));
   const excluded = valueOf(/^-exc/i);
   const globs = [...valueOf(/^-(?:fi|i)/i), ...excluded.map((glob) => `!${glob}`)];
@@ -171,17 +218,23 @@ const cmdlet: Reader = (args, listsNames) => {
 };
 
 /** `xargs` runs its command even if it receives no names. So `xargs cat .env` always prints `.env`. */
-const xargs: Reader = (args) => {
-  const start = args.findIndex((arg, index) => !arg.startsWith('-') && !/^-0?[nLPI]$/.test(args[index - 1] ?? ''));
-  const [program = '', ...others] = args.slice(start);
-  // `xargs` adds names to the arguments of `grep`. If such a name is a link, `grep -r` follows it.
-  return /^[efz]?grep$/.test(program) ? { ...grep(others, false), followsLinks: true } : { ...nothing, files: others };
+const xargs: Reader = (args, use) => {
+  const reads = readsOf(args.slice(findXargsCommand(['xargs', ...args]) - 1), use);
+  // In `xargs -I% cat src/%`, the last word can become any file below `src`.
+  const patterns = reads.files.filter((word) => word.includes(ANY_TEXT));
+  const above = patterns.map((word) => word.slice(0, word.indexOf(ANY_TEXT)).replace(/[^/]*$/, '') || '.');
+  return {
+    ...reads,
+    folders: [...reads.folders, ...above],
+    followsLinks: true, // also `grep -r` follows a link that it receives as an argument
+    leavesOut: (file) => reads.leavesOut(file) && !patterns.some((word) => mayLetIn(basename(word), file)),
+  };
 };
 
 /** With the switch `-m`, the program `file` reads all files in a folder, and its error messages quote them. */
-const fileFormat: Reader = (args, listsNames) =>
+const fileFormat: Reader = (args, use) =>
   hasSwitch(readArguments(args, ['-F', '-P', '-e', '-f']), '-m --magic-file')
-    ? anySearch(args, listsNames)
+    ? anySearch(args, use)
     : { ...nothing, files: args };
 
 const readers = new Map<string, Reader>([
@@ -189,7 +242,7 @@ const readers = new Map<string, Reader>([
   ['egrep', grep],
   ['fgrep', grep],
   ['zgrep', grep],
-  ['rgrep', (args) => grep(['-r', ...args], false)],
+  ['rgrep', (args, use) => grep(['-r', ...args], use)],
   ['rg', rg],
   ['ag', anySearch],
   ['ack', anySearch],
@@ -300,11 +353,14 @@ const IGNORE_FILES = ['.gitignore', '.ignore', '.rgignore', '.fdignore'];
  * although it is hidden.
  */
 function isShownByProject(file: string): boolean {
-  for (let folder = dirname(file); folder !== dirname(folder); folder = dirname(folder)) {
-    const lines = IGNORE_FILES.flatMap((name) => readLines(`${folder}/${name}`));
-    if (lines.some((line) => /^!.*[^/\s]\s*$/.test(line) && mayLetIn(line.slice(1).trim(), file))) return true;
-  }
-  return false;
+  return foldersAbove(file)
+    .flatMap((folder) => IGNORE_FILES.flatMap((name) => readLines(`${folder}/${name}`)))
+    .some((line) => /^!.*[^/\s]\s*$/.test(line) && mayLetIn(line.slice(1).trim(), file));
+}
+
+function foldersAbove(file: string): string[] {
+  const folder = dirname(file);
+  return folder === dirname(folder) ? [] : [folder, ...foldersAbove(folder)];
 }
 
 function readLines(file: string): string[] {

@@ -87,6 +87,9 @@ const harmful: Record<string, string[]> = {
   find: [
     'find . -name f -delete',
     'find . -name f -exec rm {} +',
+    'find . -name f -exec cat {} + -delete',
+    'find f -exec cat {} \\; -exec rm {} \\;',
+    "ls ';'; find f -exec cat $_ -delete",
     'find . -name f -ok rm {} \\; < yes',
     'find . -fprintf new x',
     'find f -{delete,print}',
@@ -124,7 +127,13 @@ const harmful: Record<string, string[]> = {
     "ls -- -v; test $_ 'x[$(rm f)]'",
   ],
   file: ['cd magic && file *', 'cd magic && ls | xargs file'],
-  xargs: ['ls f | xargs rm', 'echo f | xargs -n 1 rm', "echo 'rm f' | xargs -I{} sh -c {}", 'ls | xargs -a f -n1 rm'],
+  xargs: [
+    'ls f | xargs rm',
+    'echo f | xargs -n 1 rm',
+    "echo 'rm f' | xargs -I{} sh -c {}",
+    'ls | xargs -a f -n1 rm',
+    'ls f | xargs -n {1,rm} cat',
+  ],
   git: [
     "git grep --open-files-in-pager='rm f;' rm",
     "git grep -O'rm f;' rm",
@@ -307,6 +316,8 @@ const ordinary = [
   'diff a.txt b.txt',
   'basename "$PWD"',
   "find . -name '*.txt' -print0 | xargs -0 -n 1 wc -l",
+  "find . -name '*.txt' | xargs -d '\\n' -P 2 grep -c x",
+  "find . -name '*.txt' -exec grep -n x {} + -o -name a.json -exec head -1 {} \\;",
   'ls *.txt | xargs -I{} head -1 {}',
   "git grep -n 見積 -- '*.md'",
   "sort -t $'\\t' -k 2 ./*.txt",

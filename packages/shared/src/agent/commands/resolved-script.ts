@@ -3,6 +3,7 @@ import { GuardedFiles } from './guarded-files.ts';
 import { assignedTexts, possibleTexts, type Variables } from './possible-texts.ts';
 import type { Shell } from './redirections.ts';
 import { namesIn, readScript, type Script } from './script-words.ts';
+import { splitExec, withAnyName } from './xargs.ts';
 
 /** A script with all that is needed to find the files that it names. */
 export interface ResolvedScript {
@@ -25,11 +26,14 @@ export const MAX_FOLDERS = 30;
 const MAX_PARSED = 20_000;
 
 export function resolveScript(command: string, shell: Shell, cwd: string, isExplore: boolean): ResolvedScript {
-  const script = readScript(command, shell, isExplore ? Infinity : MAX_PARSED);
+  const written = readScript(command, shell, isExplore ? Infinity : MAX_PARSED);
+  const pipelines = written.pipelines.map((commands) => commands.flatMap(splitExec).map(withAnyName));
+  // Outside Explore mode, a command can also write names into a file or a variable, from which any later one reads them.
+  const script = { ...written, pipelines: isExplore && shell === 'bash' ? pipelines : [pipelines.flat()] };
   const variables = assignedTexts(command);
   const files = new GuardedFiles(isExplore);
   const expand = (words: readonly string[]) => words.flatMap((word) => possibleTexts(word, variables));
-  const calls = script.commands.map((call) => expand(call.map(({ text }) => text)));
+  const calls = script.pipelines.flat().map((call) => expand(call.map(({ text }) => text)));
   return {
     script,
     variables,

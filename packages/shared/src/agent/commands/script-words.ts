@@ -10,8 +10,8 @@ export interface Script {
   words: string[];
   /** The words that the shell expands, such as `*.ts` or `$NAME`. */
   patterns: string[];
-  /** The words of each command. */
-  commands: ShellWord[][];
+  /** The words of each command. Commands that are connected by pipes are in the same list. */
+  pipelines: (readonly ShellWord[])[][];
   /** The variables that are set for a single command, such as `CI=1` in `CI=1 make`. */
   settings: string[];
   /** The files that commands read as their input, such as `a` in `sort < a`. */
@@ -20,6 +20,9 @@ export interface Script {
   expansions: string[];
 }
 
+/** The parser's numbers for `|` and `|&`. */
+const PIPES = [12, 13];
+
 /** Matches an environment variable in PowerShell, such as `$env:PATH`. */
 const ENVIRONMENT_VARIABLE = /\$\{?env:\w+/gi;
 
@@ -27,7 +30,7 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
   // PowerShell escapes characters with a backtick, and separates folders with a backslash. The parser expects bash, in
   // which the backslash would be an escape. So backticks are removed, and backslashes become slashes.
   const source = shell === 'powershell' ? command.replaceAll('`', '').replaceAll('\\', '/') : command;
-  const script: Script = { words: [], patterns: [], commands: [], settings: [], inputs: [], expansions: [] };
+  const script: Script = { words: [], patterns: [], pipelines: [], settings: [], inputs: [], expansions: [] };
   try {
     if (source.length > maxLength) throw new Error('too long');
     const { statements, textOf } = parse(source);
@@ -39,11 +42,18 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
       script.patterns.push(pattern);
       return { text: pattern, isExact };
     };
+    let pipelineEnd = 0;
     for (const statement of statements) {
       findIn(statement, (node) => {
+        const isInPipeline = node.Pos().Offset() < pipelineEnd;
+        if (!isInPipeline && is(node, 'BinaryCmd') && PIPES.includes(node.Op)) {
+          script.pipelines.push([]);
+          pipelineEnd = node.End().Offset();
+        }
         if (is(node, 'Word')) script.words.push(read(node).text);
         if (is(node, 'CallExpr')) {
-          script.commands.push(node.Args.map(read));
+          if (!isInPipeline) script.pipelines.push([]);
+          script.pipelines.at(-1)?.push(node.Args.map(read));
           script.settings.push(...node.Assigns.map(textOf));
         }
         if (is(node, 'Redirect') && /^\d*</.test(textOf(node))) script.inputs.push(read(node.Word));
@@ -59,7 +69,7 @@ export function readScript(command: string, shell: Shell, maxLength: number): Sc
     return {
       words: [source],
       patterns: [],
-      commands: source.split(/[;|&\n]+/).map((line) => line.trim().split(/\s+/).map(asWord)),
+      pipelines: [source.split(/[;|&\n]+/).map((line) => line.trim().split(/\s+/).map(asWord))],
       settings: [],
       inputs: [asWord(source)],
       expansions: source.match(/\$\{?(?:env:)?\w+/gi) ?? [],

@@ -4,7 +4,7 @@ import { objectToGitFile } from './git-repository.ts';
 import { noSafePattern } from './hints.ts';
 import {
   asksVersion,
-  commandOfXargs,
+  commandsWithNames,
   HELP_PATTERNS,
   isHelper,
   objectToArguments,
@@ -30,8 +30,8 @@ export function judgeSimpleCommand(
   const command = joinWords(words);
   if (!program || !isCertain(program, words.length)) return noSafePattern(command, patterns);
 
-  const suppliedCommand = commandOfXargs(words);
-  if (suppliedCommand) return judgeSimpleCommand(suppliedCommand, patterns, folders);
+  const parts = commandsWithNames(words);
+  if (parts?.every((part) => judgeSimpleCommand(part, patterns, folders) === null)) return null;
   const refuse = (objection: string): BashRejectionReason => ({
     type: 'no_safe_pattern',
     command,

@@ -13,7 +13,7 @@ interface Kinds {
   Lit: { Value: string };
   SglQuoted: { Dollar: boolean; Value: string };
   DblQuoted: { Dollar: boolean; Parts: Node[] };
-  BinaryCmd: { X: Statement; Y: Statement };
+  BinaryCmd: { Op: number; X: Statement; Y: Statement };
   Subshell: { Stmts: Statement[] };
   Block: { Stmts: Statement[] };
   Redirect: Redirection;

@@ -341,7 +341,18 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('find . -type f | xargs grep x', 'ls -A | xargs cat', 'echo .env | xargs cat', 'ls | xargs grep -r x'),
       ...inApp('find . -name "*.ts" -o -type f | xargs cat', 'find . ! -name "*.ts" | xargs cat'),
       ...inApp('find . ! -path -name -type f | xargs cat', 'find . -print -name "*.ts" | xargs cat'),
-      ...inApp('fd -H . | xargs cat'),
+      ...inApp(
+        'fd -H . | xargs cat',
+        'find . -type f -exec cat {} +',
+        'find src -name a.ts; find . -type f | xargs cat',
+      ),
+      // `xargs`, which reads files in the folders that a previous command lists
+      ...inApp('find . -name api | xargs -I{} cat {}/.env.local', 'find . -name api -exec cat {}/.env.local \\;'),
+      ...inApp('cd src && ls -d ../api | xargs grep -r x', 'cd src && find .. -name api | xargs grep -r x'),
+      ...inApp('ls src | xargs -I{} cat api/{}'),
+      // `xargs`, which reads names that an earlier `xargs` has changed
+      ...inApp('find . -name "*.example" | xargs basename -s .example | xargs cat'),
+      ...inApp("ls -d docs | xargs stat -c '.en%.1n' | xargs cat"),
       ...inApp('git ls-files -o | xargs cat', 'fd -u . | xargs cat'),
       // a link to `.env` and files with harmful names, which the stranger's project contains
       ...inTrap('cat notes.md', 'cat n*', 'rg x', 'ls | xargs cat', 'find . -name "*.md" | xargs cat', 'grep x *'),
@@ -386,6 +397,8 @@ describe('in Explore, the keys of a project', () => {
       ...inApp("find . -path ./docs -prune -o -name '*.ts' -print | xargs wc -l"),
       ...inApp('git status', 'git diff', 'git show HEAD', 'git log -p -3', 'git grep -n x', 'git grep -n x -- src'),
       ...inApp('git ls-files | xargs grep -l x | xargs head -3', 'find src | xargs cat | grep x | sort'),
+      ...inApp('find . -type f | xargs wc -l', 'ls -A | xargs du -sh', 'find src -name a.ts -print0 | xargs -0 cat'),
+      ...inApp('pwd; git ls-files | xargs cat | wc -l', "find src -name '*.ts' -exec grep -n x {} + | cut -d: -f1"),
       ...inApp('git ls-files | grep test | xargs wc -l', 'git ls-files src | xargs -I{} head -3 {}'),
       ...inApp('cd src && grep -rn x .', 'cargo tree --locked'),
       ...inApp('echo $HOME $PATH', 'printenv PATH NODE_ENV', 'echo ${API_KEY:+set}', "jq '.web.env' a.json"),
@@ -465,10 +478,19 @@ describe('in Explore, the keys of a project', () => {
     const place = writeFile(join(app, 'sources/crm/config.json'), { slug: 'crm', mcp });
     const showing: Call[] = [
       ...inApp('cat sources/crm/config.json', 'rg x sources', 'grep -r x sources', 'jq . sources/*/config.json'),
+      ...inApp('cd sources/crm && ls | xargs cat', 'ls sources | xargs -I{} cat sources/{}/config.json'),
       ['Read', { file_path: place }],
     ];
     expect(showing.map((call) => kindsOf(call)[0])).toEqual(showing.map(() => kind));
-    const others = inApp('ls sources/crm', "rg x sources -g '!config.json'");
+    const others = inApp(
+      'ls sources/crm',
+      "rg x sources -g '!config.json'",
+      'rg -t ts x',
+      'rg --files | head',
+      'ls src | xargs head',
+      'ls src | xargs -I{} head -3 src/{}',
+      'ls | xargs -I{} cat {}/package.json',
+    );
     expect(others.map((call) => kindsOf(call)[0])).toEqual(others.map(() => 'allow'));
     rmSync(join(app, 'sources'), { recursive: true });
   });

@@ -18,7 +18,7 @@ export function coverageOfLine(
   const changing = findChangingCommands(line, rules, cwd);
   if (!changing?.length) return changing && [];
   const script = readScript(line, 'bash', Infinity);
-  const written = script.commands.map((command) => command.map(({ text }) => text));
+  const written = script.pipelines.flat().map((command) => command.map(({ text }) => text));
   const commands = written.filter((words) => changing.some(({ command }) => command === words.join(' ')));
   const isFound = changing.every(({ command }) => commands.some((words) => words.join(' ') === command));
   const entered = findEnteredFolders(written);

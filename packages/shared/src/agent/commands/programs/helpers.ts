@@ -1,4 +1,5 @@
 import type { Word } from '../words.ts';
+import { findXargsCommand, splitExec } from '../xargs.ts';
 import { readingSed } from './files.ts';
 import { atMost, never, type Rule } from './rules.ts';
 
@@ -70,19 +71,31 @@ function testing(args: readonly Word[]): string | undefined {
   return isQuestion ? undefined : 'Ask one question about a file or a text';
 }
 
-/** Programs that only read, whatever their arguments are. */
+/** Programs that only read, whatever their arguments are. So they may receive names that are unknown here. */
 const INERT = /^(?:basename|cat|dirname|du|grep|head|ls|stat|tail|wc)$/;
 
-const XARGS_SWITCH = /^-(?:[0rt]+|[nLPI].+|0?[nLPI])$/;
+const XARGS_SWITCHES = /^(?:-(?:[0rtx]+|[0rt]*[nLPI] ?[^ ]+|d ?(?:\\n|\n))(?: |$))*$/;
 
 /**
- * Returns the command that `xargs` runs, or null if the arguments that `xargs` adds could make it do more than read.
+ * Returns the commands that a call of `xargs` or `find -exec` consists of. Returns null if the names that they receive
+ * could make one of them do more than read.
  */
-export function commandOfXargs([program, ...args]: readonly Word[]): readonly Word[] | null {
+export function commandsWithNames(words: readonly Word[]): (readonly Word[])[] | null {
+  const [program] = words;
+  if (program?.text === 'find') {
+    const [search, ...runs] = splitExec(words);
+    // A word that the shell expands could become the `;` after which `find` reads its own arguments again. With
+    // `-execdir`, the command runs in another folder, so its files would be unknown.
+    const isKnown =
+      runs.flat().every(({ text, isExact }) => isExact && text !== '+') &&
+      !words.some(({ text }) => /^-(?:exec|ok)dir$/.test(text));
+    return search && runs.length > 0 && isKnown ? [search, ...runs] : null;
+  }
   if (program?.text !== 'xargs') return null;
-  let start = 0;
-  while (XARGS_SWITCH.test(args[start]?.text ?? '')) start += /^-0?[nLPI]$/.test(args[start]?.text ?? '') ? 2 : 1;
-  const command = args.slice(start);
-  const [first] = command;
-  return first?.isExact && INERT.test(first.text) ? command : null;
+  const texts = words.map(({ text }) => text);
+  const start = findXargsCommand(texts);
+  const command = words.slice(start);
+  const isKnown =
+    words.slice(1, start).every(({ isExact }) => isExact) && XARGS_SWITCHES.test(texts.slice(1, start).join(' '));
+  return isKnown && command[0]?.isExact && INERT.test(command[0].text) ? [command] : null;
 }
