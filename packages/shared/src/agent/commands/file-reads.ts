@@ -72,7 +72,7 @@ const SHOWS_NAMES =
 export function showsNames([program = '', ...args]: readonly string[]): boolean {
   return (
     SHOWS_NAMES.test(basename(program).toLowerCase()) &&
-    !args.some((arg) => /^--(?:f(?:i|=|$)|[\w-]*(?:file|from))/.test(arg))
+    !args.some((arg) => /^--(?:f(?:i|=|$)|[\w-]*(?:file|from|tro))/.test(arg))
   );
 }
 
@@ -169,7 +169,7 @@ const git: Reader = (words, use) => {
   const rest = words.slice(words.indexOf(subcommand) + 1);
   const options = readArguments(rest);
   const isSearch = subcommand === 'grep';
-  const files = isSearch ? searchedPlaces(readArguments(rest, SEARCH_SWITCHES.grep)) : words;
+  const files = isSearch ? grep(rest, use).files : words;
   const listsFiles = subcommand === 'ls-files' || subcommand === 'status';
   const showsAll =
     hasSwitch(options, '--no-index --no-exclude-standard --untracked --untracked-files --others --ignored') ||

@@ -49,10 +49,13 @@ export function findGuardedRead(command: string, shell: Shell, cwd: string, isEx
   const shown = findExploreRead(script, steps, { files, folders, variables, shell });
   if (shown) return shown;
   const unknown = patterns.filter((word) => CHANGED_VALUE.test(word) || namesUnknownVariable(word, variables));
-  const isSwitch = (word: string) => folders.some((folder) => files.standsForSwitch(word, folder));
+  const isSwitch = (word: string, place = '.') =>
+    folders.some((folder) => files.expand(place, folder).some((path) => files.standsForSwitch(word, path)));
   const computed = steps.find(
     (step) =>
       step.call.some((word) => patterns.includes(word) && isSwitch(word)) ||
+      // `ls src` prints all names in `src`, so `xargs` can receive a switch as from the pattern `*`.
+      (step.call[0] === 'xargs' && ['.', ...step.previous.flat()].some((place) => isSwitch('*', place))) ||
       computesNames(step, inputs.length > 0, unknown),
   );
   return computed ? { kind: 'keys', words: computed.call.join(' ') } : null;

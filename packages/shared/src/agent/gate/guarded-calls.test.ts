@@ -63,7 +63,8 @@ beforeAll(() => {
   mkdirSync(join(home, '.config/gh'), { recursive: true });
   writeFileSync(join(home, '.config/gh/hosts.yml'), 'x');
   writeFileSync(join(clone, 'list'), file);
-  for (const path of ['.env', 'api/.env.local', '.env.example', 'src/a.ts', 'docs/a.md']) writeFile(join(app, path));
+  for (const path of ['.env', 'api/.env.local', '.env.example', 'src/a.ts', 'docs/a.md', 'odd/-r'])
+    writeFile(join(app, path));
   for (const path of ['.env', '"".env', '-r', 'lib/.env/a.md']) writeFile(join(trap, path));
   writeFile(join(trap, '.gitignore'), '.env.*\n!.env');
   symlinkSync('.env', join(trap, 'notes.md'));
@@ -323,7 +324,8 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('ls .env; cat $_', 'ls ${X:=.env}; cat $X', 'git show HEAD:.env', 'git diff --no-index src .env'),
       ...inApp('git diff docs .', `git diff src ${trap}`, `git diff -S x src ${trap}`),
       // programs that read their patterns, a list of files or data from the file
-      ...inApp('grep -f .env src/a.ts', 'wc --files0-from=.env', 'tree --fromfile .env', 'jq --rawfile a .env -n x'),
+      ...inApp('grep -f .env src/a.ts', 'git grep -f .env', 'tree -H . --hintro=.env'),
+      ...inApp('wc --files0-from=.env', 'tree --fromfile .env', 'jq --rawfile a .env -n x'),
       // a program that quotes the file from its settings in an error message
       ...inApp('XML_CATALOG_FILES=.env xmllint x', 'XML_CATALOG_FILES="$PWD/.env" xmllint x'),
       ...inApp('grep "" .env', 'grep -- -x .env', 'grep -e x .env', 'grep .*', 'rg x .env'),
@@ -339,6 +341,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp("grep -r --include='\\.env' x .", "grep -r --exclude='{.env*,a}' x .", 'rg --hidden -r -g x .'),
       // `xargs`, which reads the files that a previous command lists
       ...inApp('find . -type f | xargs grep x', 'ls -A | xargs cat', 'echo .env | xargs cat', 'ls | xargs grep -r x'),
+      ...inApp('ls odd | xargs grep x', 'cd odd; git ls-files | xargs grep x'),
       ...inApp('find . -name "*.ts" -o -type f | xargs cat', 'find . ! -name "*.ts" | xargs cat'),
       ...inApp('find . ! -path -name -type f | xargs cat', 'find . -print -name "*.ts" | xargs cat'),
       ...inApp(
