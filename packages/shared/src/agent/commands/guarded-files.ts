@@ -199,7 +199,8 @@ export class GuardedFiles {
     if (this.#listed++ > MAX_FOLDERS) return [];
     const guardedNames = ['environ', 'mem', ...this.#files.map((file) => basename(file))];
     const isGuarded = this.#targetOf(folder) === 'file';
-    const isOther = (entry: Dirent) => entry.isFile() && !isGuarded && !guardedNames.includes(entry.name);
+    const isOther = (entry: Dirent) =>
+      entry.isFile() && !isGuarded && !guardedNames.includes(entry.name) && !checkForKeys(`${folder}/${entry.name}`);
     const isProjectKeys = ({ name }: Dirent) => this.#isExplore && hasKeysName(name);
     // In the shell, `*` does not match a name that starts with a dot, such as `.env`. Only a pattern that starts with a
     // dot, or with a variable of unknown value (written as `**`), matches such a name.
@@ -272,20 +273,30 @@ const MAY_CONTAIN_KEYS: [file: RegExp, hasKey: (text: string) => boolean][] = [
   // the settings of npm or Yarn, with a token that is not in a variable
   [/\/(?:\.npmrc|\.yarnrc\.yml)$/, (text) => /(?:_auth|_password|npmAuth)\w*["']?\s*[=:]\s*["']?[^\s"'$]/i.test(text)],
   // a source of a workspace, whose local server can get a token from its environment
-  [/\/sources\/[^/]+\/config\.json$/, (text) => withoutSecrets(text) !== text || hasSecretField(text)],
+  [/\/sources\/[^/]+\/config\.json$/, (text) => setsSecret(text, /"([^"\\]*)"\s*:\s*"[^"]/g)],
+  // the startup files and the history of a shell, with a key for the environment
+  [
+    /\/(?:\.(?:envrc|profile|bash\w*|zsh\w*|zprofile|zlogin)|config\.fish)$/,
+    (text) => setsSecret(text, /\b(\w+)=(?:["'][^"'$~/]{8}|[^\s"'$~/]{8})/g),
+  ],
 ];
 
+function checkForKeys(path: string): ((text: string) => boolean) | undefined {
+  return MAY_CONTAIN_KEYS.find(([file]) => file.test(normalizePath(path)))?.[1];
+}
+
 function containsKeys(path: string): boolean {
-  const check = MAY_CONTAIN_KEYS.find(([file]) => file.test(normalizePath(path)));
+  const hasKey = checkForKeys(path);
   try {
-    return check !== undefined && check[1](readFileSync(path, 'utf8'));
+    return hasKey !== undefined && hasKey(readFileSync(path, 'utf8'));
   } catch {
     return false; // not readable, also not for the agent
   }
 }
 
-function hasSecretField(json: string): boolean {
-  return [...json.matchAll(/"([^"\\]*)"\s*:\s*"[^"]/g)].some(([, name = '']) => SECRET_NAME.test(name));
+/** `setting` matches each setting in the text, with its name as the first group. */
+function setsSecret(text: string, setting: RegExp): boolean {
+  return withoutSecrets(text) !== text || [...text.matchAll(setting)].some(([, name = '']) => SECRET_NAME.test(name));
 }
 
 function list(folder: string): Dirent[] {

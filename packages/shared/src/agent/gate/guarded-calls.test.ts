@@ -499,11 +499,16 @@ describe('in Explore, the keys of a project', () => {
   });
 
   test.each([
-    ['//npm.example/:_authToken=abc', 'refuse'],
-    ['//npm.example/:_authToken=${NPM_TOKEN}\nsave-exact=true', 'allow'],
-  ])('the settings of npm with the line %s can be read: %s', (line, kind) => {
-    const place = writeFile(join(app, 'web/.npmrc'), line);
-    expect(inApp('cat web/.npmrc', 'grep -r x web').map((call) => kindsOf(call)[0])).toEqual([kind, kind]);
+    ['.npmrc', '//npm.example/:_authToken=abc', 'refuse'],
+    ['.npmrc', '//npm.example/:_authToken=${NPM_TOKEN}\nsave-exact=true', 'allow'],
+    ['.gitconfig', '[github]\n\ttoken = abc', 'refuse'],
+    ['.envrc', 'export DB_PASSWORD="correct horse"', 'refuse'],
+    ['.zshrc', 'export KEYTIMEOUT=1 SSH_KEY_FILE=~/.ssh/work MODEL_KEY=$OTHER_KEY', 'allow'],
+    ['.bash_history', 'curl -H "Authorization: Bearer 0123456789abcdef"', 'refuse'],
+  ])('the file %s with the line %s can be read: %s', (name, line, kind) => {
+    const place = writeFile(join(app, 'web', name), line);
+    const showing = inApp(`cat web/${name}`, `cat web/${name.slice(0, 5)}*`, 'grep -r x web');
+    expect(showing.map((call) => kindsOf(call)[0])).toEqual([kind, kind, kind]);
     rmSync(place);
   });
 
