@@ -121,19 +121,22 @@ export class GuardedFiles {
     const found: string[] = [];
     const linked = new Set<string | null>();
     const waiting = this.#isExplore ? this.expand(path, folder).filter(isFolder) : [];
-    const realPlaces = new Map<string, string>();
-    for (const { entry, place, inside } of entriesOf(waiting, MAX_PROJECT_FOLDERS)) {
+    // The loop also visits the folders that it appends. So the upper folders come first, before the limit ends it.
+    for (const [index, place] of waiting.entries()) {
+      if (index > MAX_PROJECT_FOLDERS) break;
       // The real path is checked, because `folder` can be a link to `.git`, as in `grep -r x folder`. Its links are
       // followed once for each place and not for each file, which would take several times as long.
-      const realPlace = realPlaces.get(place) ?? this.#follow(place);
-      realPlaces.set(place, realPlace);
-      if (!entry.isDirectory() && hasKeys(entry.isFile() ? `${realPlace}/${entry.name}` : inside)) found.push(inside);
-      if (entry.isDirectory() && !FOREIGN_FOLDER.test(entry.name)) waiting.push(inside);
-      if (!followsLinks || !entry.isSymbolicLink()) continue;
-      if (!hasKeysName(inside) && leadsToProjectKeys(inside)) found.push(inside);
-      const target = followLinks(inside);
-      if (!linked.has(target) && isFolder(inside)) waiting.push(inside); // only once, because links can form a loop
-      linked.add(target);
+      const realPlace = this.#follow(place);
+      for (const entry of list(place)) {
+        const inside = `${place}/${entry.name}`;
+        if (!entry.isDirectory() && hasKeys(entry.isFile() ? `${realPlace}/${entry.name}` : inside)) found.push(inside);
+        if (entry.isDirectory() && !FOREIGN_FOLDER.test(entry.name)) waiting.push(inside);
+        if (!followsLinks || !entry.isSymbolicLink()) continue;
+        if (!hasKeysName(inside) && leadsToProjectKeys(inside)) found.push(inside);
+        const target = followLinks(inside);
+        if (!linked.has(target) && isFolder(inside)) waiting.push(inside); // only once, because links can form a loop
+        linked.add(target);
+      }
     }
     return found;
   }
@@ -170,12 +173,16 @@ export class GuardedFiles {
    */
   isNamedIn(path: string, folder: string): boolean {
     const waiting = toAbsolute(path, folder);
-    for (const { entry, inside } of entriesOf(waiting, MAX_FOLDERS)) {
-      if (entry.isDirectory()) waiting.push(inside);
-      else if (entry.isSymbolicLink() && this.#isLinkToGuarded(inside)) return true;
-      // `xargs` splits the name `a .env` at its space and reads the file `.env`. It also removes quotes from names.
-      else if (/[\s"'\\]/.test(inside) && namesForXargs(inside).some((name) => this.#isGuarded(name, folder)))
-        return true;
+    for (const [index, place] of waiting.entries()) {
+      if (index > MAX_FOLDERS) break;
+      for (const entry of list(place)) {
+        const inside = `${place}/${entry.name}`;
+        if (entry.isDirectory()) waiting.push(inside);
+        else if (entry.isSymbolicLink() && this.#isLinkToGuarded(inside)) return true;
+        // `xargs` splits the name `a .env` at its space and reads the file `.env`. It also removes quotes from names.
+        else if (/[\s"'\\]/.test(inside) && namesForXargs(inside).some((name) => this.#isGuarded(name, folder)))
+          return true;
+      }
     }
     return false;
   }
@@ -233,17 +240,6 @@ export class GuardedFiles {
   /** Returns the path itself if its links form a circle, because no program can open it then. */
   #follow(path: string): string {
     return followLinks(path, this.#folders) ?? path;
-  }
-}
-
-/**
- * Lists the entries of the folders in `waiting`. The caller appends the folders that it finds to this list. So the
- * upper folders come first, before the limit ends the search.
- */
-function* entriesOf(waiting: readonly string[], maxFolders: number) {
-  for (const [index, place] of waiting.entries()) {
-    if (index > maxFolders) return;
-    for (const entry of list(place)) yield { entry, place, inside: `${place}/${entry.name}` };
   }
 }
 
