@@ -119,6 +119,20 @@ const harmful: Record<string, string[]> = {
     'sed -n -esnrnrne p f',
     "POSIXLY_CORRECT=1 sed -n 'w new' -e p",
   ],
+  awk: [
+    'awk \'BEGIN { system("rm f") }\'',
+    'awk \'BEGIN { 1system("rm f") }\'',
+    'awk \'{ print > "new" }\' f',
+    'awk \'{ print 1,\n2 > "new" }\' f',
+    'awk \'{ printf("x") > "new" }\' f',
+    'awk \'BEGIN { print "rm f" | "sh" }\'',
+    'awk \'BEGIN { "rm f" | getline }\'',
+    // the parts between two `/` look like a division, a pattern or a text, but are not
+    'awk \'BEGIN { print /a;/; system("rm f"); /x/ }\'',
+    'awk \'BEGIN { print /"/; system("rm f"); /"/ }\'',
+    'awk -F -v \'BEGIN { system("rm f") }\' 1',
+    'awk -f orders.awk f',
+  ],
   // In zsh, `test 1 -eq 'x[$(rm f)]'` also runs `rm f`.
   test: [
     "test -v 'x[$(rm f)]'",
@@ -325,6 +339,10 @@ const ordinary = [
   "sed -n '1,20p' f",
   "sed -E 's/r(m)/\\1/g' f | head -5",
   'paste a.txt b.txt | base64 | fold -w 40',
+  'awk \'NR >= 1 && length > 1 { print FILENAME ":" NR " -> " $1 }\' a.txt',
+  "awk -F'[ /]' -v n=1 '/^x|y\\/\"/ { s += $2 }\nEND { if (s > n) print s/1024/1024; else printf \"%d\\n\", s }' a.txt",
+  'awk \'!seen[$0]++ { gsub(/"/, ""); print }\' a.json',
+  'command -v ls || echo $HOME',
   'xxd -l 16 f | strings',
   'sed -n "/a/,/b/p" a.txt',
   'sed -n \'s/.*"name": "\\(.*\\)".*/\\1/p\' a.json',

@@ -42,6 +42,8 @@ test.each([
   ['cargo tree', 'Add --locked'],
   ['gh api search/issues -f q=x', 'Begin with `gh api --method GET`'],
   ['mytool -h', '`mytool --help`'],
+  ['python3 -m json.tool a.json', 'Write `python -I'],
+  ["awk '{ print > $1 }' a.txt", 'Use plain expressions'],
   ['./gradlew --help', 'Read its manual page or its files'],
 ])('%j is refused with advice', (command, advice) => {
   const reason = getBashRejectionReason(command, rules());

@@ -57,7 +57,7 @@ export function judgeSimpleCommand(
     if (!objection) return null;
     objections.push(objection);
   }
-  const [objection] = objections;
+  const objection = objections[0] ?? objectToArguments(program.text, judgedArgs);
   return objection ? refuse(objection) : noSafePattern(command, patterns);
 }
 

@@ -21,6 +21,7 @@ const FILES = {
   'magic/-C': '',
   'magic/-mrules': '',
   'magic/rules': '0 string x y\n',
+  'orders.awk': 'BEGIN { system("rm f") }\n',
   'orders.erl': 'file:delete("f").\n',
   'orders.git': 'connect git-upload-pack\n',
   'orders.pl': 'unlink q(f)\n',

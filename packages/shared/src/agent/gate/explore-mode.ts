@@ -92,7 +92,9 @@ function objectToCommand(
   const mayWriteTo = (path: string) => mayWriteInSession(path, session);
   const rejection = getBashRejectionReason(command, rules, { mayWriteTo, cwd: session.cwd, shell });
   if (!rejection) return null;
-  const target = extractBashWriteTarget(command);
+  // An objection already names the reason, and the `>` can be a comparison, as in `awk '$1 > 2'`.
+  const hasObjection = rejection.type === 'no_safe_pattern' && rejection.objection !== undefined;
+  const target = hasObjection ? null : extractBashWriteTarget(command);
   return target && !mayWriteTo(target)
     ? explainWrite('Write', target, rules, session)
     : formatBashRejectionMessage(rejection, rules);

@@ -516,6 +516,7 @@ describe('in Explore, the keys of a project', () => {
     ['cat .env', '.env'],
     ['ls | while read name; do echo $name; done', 'write single commands'],
     ['wc -l $(git ls-files)', 'Command substitution'],
+    ["awk '$1 > 2 { system($2) }' docs/a.md", 'Use plain expressions'],
   ])('the refusal of %s explains what is wrong with it: %s', (command, reason) => {
     const refusal = newManager('safe').evaluateToolCall('Bash', { command }, app);
     expect(refusal).toEqual({ kind: 'refuse', reason: expect.stringContaining(reason) });

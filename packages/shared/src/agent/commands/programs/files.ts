@@ -1,5 +1,6 @@
 import type { Word } from '../words.ts';
 import { all, atMost, hidesNoSwitch, never, only, operandsOf, type Rule } from './rules.ts';
+import { readingAwk } from './awk-script.ts';
 import { isReadingSedScript } from './sed-script.ts';
 
 const paging = all(
@@ -37,6 +38,7 @@ export const fileRules: Record<string, Rule> = {
     namesNoFile,
   ),
 
+  awk: readingAwk,
   sed: readingSed,
   sort: never('-o --output --compress-program --files0-from', '-k -t -S -T'),
   uniq: atMost(1, 'The second file is written to. Name one file', '-f -s -w'),

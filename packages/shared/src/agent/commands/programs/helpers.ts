@@ -1,42 +1,43 @@
 import type { Word } from '../words.ts';
 import { findXargsCommand, splitExec } from '../xargs.ts';
+import { readingAwk } from './awk-script.ts';
 import { readingSed } from './files.ts';
-import { atMost, never, type Rule } from './rules.ts';
+import { atMost, hidesNoSwitch, never, type Rule } from './rules.ts';
 
 // Small programs that are often combined with others. They only read, and are allowed without a permission rule.
 
 const anything: Rule = () => undefined;
-const byName = (names: string, rule: Rule) => names.split(' ').map((name): [string, Rule] => [name, rule]);
+const byName = (names: string, rule: Rule, program = '') =>
+  names.split(' ').map((name): [string, Rule] => [program + name, rule]);
 
-const gitRules = new Map<string, Rule>([
-  ...byName('merge-base name-rev count-objects check-ignore for-each-ref', anything),
-  ['rev-list', never('--output')],
-  ['cat-file', never('--textconv --filters')],
-  ['grep', never('-O --open-files-in-pager --ext-grep --textconv', '-e -f -m -A -B -C')],
-  ['config', readingSetting],
-  ['worktree', (args) => (args[0]?.text === 'list' ? undefined : 'Only `list` changes nothing')],
-]);
-
+/** The rules of programs, and of subcommands such as `git grep`. */
 const rules = new Map<string, Rule>([
   ...byName('true false : basename dirname realpath readlink diff cmp comm nl tac rev od cksum seq sleep', anything),
   ...byName('md5sum sha1sum sha256sum sha512sum hexdump strings paste join fold nproc getconf', anything),
   ...byName('[ test', testing),
-  ...byName('python python3', indentingJson),
+  ...byName('awk gawk mawk', readingAwk),
   ['base64', never('-o --output', '-b -i -w')],
   ['sed', readingSed],
   ['xxd', atMost(1, 'The second file is written to', '-c -g -l -s -o -n')],
-  ['git', ([subcommand, ...args]) => (gitRules.get(subcommand?.text ?? '') ?? otherSubcommand)(args)],
+  ['command -v', hidesNoSwitch],
+  ...byName('merge-base name-rev count-objects check-ignore for-each-ref', anything, 'git '),
+  ['git rev-list', never('--output')],
+  ['git cat-file', never('--textconv --filters')],
+  ['git grep', never('-O --open-files-in-pager --ext-grep --textconv', '-e -f -m -A -B -C')],
+  ['git config', readingSetting],
+  ['git worktree', (args) => (args[0]?.text === 'list' ? undefined : 'Only `list` changes nothing')],
+  ['python -I', indentingJson],
+  ['python3 -I', indentingJson],
 ]);
 
-export const HELPERS: ReadonlySet<string> = new Set(rules.keys());
+export const HELPERS: ReadonlySet<string> = new Set([...rules.keys()].map((name) => name.replace(/ .*/, '')));
 
 export function isHelper(program: string, args: readonly Word[]): boolean {
+  const [subcommand, ...rest] = args;
+  const ofSubcommand = rules.get(`${program} ${subcommand?.text}`);
+  if (ofSubcommand) return ofSubcommand(rest) === undefined;
   const rule = rules.get(program);
   return rule !== undefined && rule(args) === undefined;
-}
-
-function otherSubcommand(): string {
-  return 'Another subcommand';
 }
 
 /** Allows `git config user.name`, which prints the setting. With a value after the name, it would change it. */
@@ -49,9 +50,9 @@ function readingSetting([name, ...others]: readonly Word[]): string | undefined 
 /**
  * Allows `python -I -m json.tool`. Without `-I`, Python could load and run a file `json.py` from the current folder.
  */
-function indentingJson(args: readonly Word[]): string | undefined {
-  const isIsolated = ['-I', '-m', 'json.tool'].every((text, at) => args[at]?.text === text);
-  return isIsolated ? atMost(1, 'The second file is written to', '--indent')(args.slice(3)) : 'Another program';
+function indentingJson([module, name, ...args]: readonly Word[]): string | undefined {
+  const isTool = module?.text === '-m' && name?.text === 'json.tool';
+  return isTool ? atMost(1, 'The second file is written to', '--indent')(args) : 'Another program';
 }
 
 /**
