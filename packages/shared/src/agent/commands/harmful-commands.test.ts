@@ -275,6 +275,8 @@ const neverRun = [
   // harmful only with older versions of git
   'npm view git+file:///home/ann/project/docs/evil.git',
   'npm info x@git+fi${x:=le}:///home/ann/project/docs/evil.git',
+  // harmful only with versions of `xargs` that also replace the name of the program
+  'ls /bin/rm | xargs -I cat cat f',
   // harmful only in a terminal
   "git -c core.pager='rm f' -p log",
   'less -onew f',

@@ -75,7 +75,8 @@ function testing(args: readonly Word[]): string | undefined {
 /** Programs that only read, whatever their arguments are. So they may receive names that are unknown here. */
 const INERT = /^(?:basename|cat|dirname|du|grep|head|ls|stat|tail|wc)$/;
 
-const XARGS_SWITCHES = /^(?:-(?:[0rtx]+|[0rt]*[nLPI] ?[^ ]+|d ?(?:\\n|\n))(?: |$))*$/;
+// The text after `-I` must not be a part of the program's name, because some versions of `xargs` replace it there too.
+const XARGS_SWITCHES = /^(?:-(?:[0rtx]+|[0rt]*(?:[nLP] ?[^ ]+|I ?[^ a-z]+)|d ?(?:\\n|\n))(?: |$))*$/;
 
 /**
  * Returns the commands that a call of `xargs` or `find -exec` consists of. Returns null if the names that they receive
