@@ -344,7 +344,7 @@ const ordinary = [
   'awk \'NR >= 1 && length > 1 { print FILENAME ":" NR " -> " $1 }\' a.txt',
   "awk -F'[ /]' -v n=1 '/^x|y\\/\"/ { s += $2 }\nEND { if (s > n) print s/1024/1024; else printf \"%d\\n\", s }' a.txt",
   'awk \'!seen[$0]++ { gsub(/"/, ""); print }\' a.json',
-  'command -v ls || echo $HOME',
+  "command -v ls && egrep -n 'x|y' f",
   'xxd -l 16 f | strings',
   'sed -n "/a/,/b/p" a.txt',
   'sed -n \'s/.*"name": "\\(.*\\)".*/\\1/p\' a.json',

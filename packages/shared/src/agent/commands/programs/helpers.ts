@@ -13,7 +13,7 @@ const byName = (names: string, rule: Rule, program = '') =>
 /** The rules of programs, and of subcommands such as `git grep`. */
 const rules = new Map<string, Rule>([
   ...byName('true false : basename dirname realpath readlink diff cmp comm nl tac rev od cksum seq sleep', anything),
-  ...byName('md5sum sha1sum sha256sum sha512sum hexdump strings paste join fold nproc getconf', anything),
+  ...byName('md5sum sha1sum sha256sum sha512sum hexdump strings paste join fold nproc getconf egrep fgrep', anything),
   ...byName('[ test', testing),
   ...byName('awk gawk mawk', readingAwk),
   ['base64', never('-o --output', '-b -i -w')],
