@@ -16,10 +16,11 @@ const common = {
   metafile: true,
 } satisfies BuildOptions;
 
-/** The source files of the programs that run beside an agent's runtime. */
+/** The source files of the programs that run in processes of their own. */
 export const TOOL_PROGRAMS: Record<ToolProgram, string> = {
   'after-crash': 'packages/shared/src/agent/kept-runtime/after-crash.ts',
   'bridge-mcp-server': 'packages/bridge-mcp-server/src/index.ts',
+  'office-reader': 'apps/desktop/src/main/attachments/office-reader.ts',
   'session-mcp-server': 'packages/session-mcp-server/src/index.ts',
   'sse-relay': 'packages/shared/src/agent/codex/sse-relay.ts',
 };

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-export type ToolProgram = 'after-crash' | 'bridge-mcp-server' | 'session-mcp-server' | 'sse-relay';
+export type ToolProgram = 'after-crash' | 'bridge-mcp-server' | 'office-reader' | 'session-mcp-server' | 'sse-relay';
 
 let folder: string | undefined;
 

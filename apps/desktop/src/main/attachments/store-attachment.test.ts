@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { FileAttachment } from '@zorva-agent/core';
 import { readFileAttachment } from '@zorva-agent/shared/attachments';
+import { setToolProgramFolder } from '@zorva-agent/shared/mcp';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { sanitizeFilename } from './file-names.ts';
@@ -72,6 +73,12 @@ test('a kind of picture that cannot be decoded here is stored as it is, without 
   expect([readFileSync(stored.storedPath, 'utf8'), stored.thumbnailPath]).toEqual(['BM…', undefined]);
 });
 
+// Stands for the program that reads documents. It runs out of memory, as with a document that unpacks to gigabytes.
+const programs = mkdtempSync(join(homedir(), 'programs-'));
+const reader = `require('fs').readFileSync(0, 'utf8') === 'gigabytes' && process.abort(); console.error('Damaged'); process.exit(1)`;
+writeFileSync(join(programs, 'office-reader.js'), reader);
+setToolProgramFolder(programs);
+
 const whole = await picture(900, 900).jpeg().toBuffer();
 
 test.each<[string, FileAttachment, string?]>([
@@ -81,7 +88,8 @@ test.each<[string, FileAttachment, string?]>([
   ['no content', attachmentOf(whole, { base64: undefined })],
   ['Image too large (6.0MB)', attachmentOf(Buffer.alloc(6 * 1024 * 1024))],
   ['画像が壊れている', attachmentOf(whole.subarray(0, whole.length / 2), { mimeType: 'image/jpeg' })],
-  ['Failed to convert "a.docx" to readable format', attachmentOf(whole, { type: 'office', name: 'a.docx' })],
+  ['Failed to convert "a.docx" to readable format: Damaged', attachmentOf(whole, { type: 'office', name: 'a.docx' })],
+  ['文書が大きすぎる', attachmentOf(Buffer.from('gigabytes'), { type: 'office', name: 'a.docx' })],
 ])('nothing is stored after: %s', async (error, attachment, sessionId = 'one') => {
   const workspace = newWorkspace();
   await expect(storeAttachment(workspace, sessionId, attachment)).rejects.toThrow(error);

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FileAttachment, StoredAttachment } from '@zorva-agent/core';
-import { reasonOf } from '@zorva-agent/core/utils';
 import { ensureSessionDir, getSessionAttachmentsPath, validateSessionId } from '@zorva-agent/shared/sessions';
 import { atomicWriteFile } from '@zorva-agent/shared/utils';
 import { storedFilename } from './file-names.ts';
 import { prepareImage } from './images.ts';
+import { readOfficeText } from './office-text.ts';
 
 /**
  * In bytes. The content of an attachment may differ by this much from the size that the page has given. With a greater
@@ -28,7 +28,7 @@ export async function storeAttachment(
   validateSessionId(sessionId);
   const bytes = readContent(attachment);
   const { preview, resized } = type === 'image' && attachment.base64 ? await prepareImage(bytes, mimeType) : {};
-  const markdown = type === 'office' ? await toMarkdown(bytes, name) : undefined;
+  const markdown = type === 'office' ? await readOfficeText(bytes, name) : undefined;
 
   const id = randomUUID();
   const folder = getSessionAttachmentsPath(workspaceRoot, sessionId);
@@ -71,17 +71,4 @@ function readContent({ base64, text, size }: FileAttachment): Buffer {
   }
   if (text) return Buffer.from(text);
   throw new Error('Attachment has no content (neither base64 nor text)');
-}
-
-async function toMarkdown(bytes: Buffer, name: string): Promise<string> {
-  try {
-    const { parseOffice } = await import('officeparser'); // loaded late, because it is large and seldom needed
-    const document = await parseOffice(bytes);
-    // Checks whether the document contains any text. The Markdown cannot show this, because it always begins with the
-    // document's properties.
-    if (!(await document.to('text')).value.trim()) throw new Error('Conversion returned empty result');
-    return (await document.to('md')).value;
-  } catch (error) {
-    throw new Error(`Failed to convert "${name}" to readable format: ${reasonOf(error)}`);
-  }
 }
