@@ -71,6 +71,12 @@ test('links that came with the folder do not lead the download to other files', 
   expect(readdirSync(folder)).toEqual(['.icon.origin', 'icon.svg', 'shell-settings']);
 });
 
+test('an icon that is a link to a device does not count, because some devices never end', () => {
+  symlinkSync('/dev/null', join(folder, 'icon.svg'));
+  writeFileSync(join(folder, 'icon.png'), '');
+  expect(findIconFile(folder)).toBe(join(folder, 'icon.png'));
+});
+
 test.each([
   ['a page', () => addressOf('<!doctype html><html><svg/></html>')],
   ['a missing image', () => `${address}/a.png?status=404`],

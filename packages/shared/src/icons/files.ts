@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
-import { atomicWriteFile, createLogger, joinRunning, readBody, removeLink } from '../utils/index.ts';
+import { atomicWriteFile, createLogger, isRegularFile, joinRunning, readBody, removeLink } from '../utils/index.ts';
 import { ICON_EXTENSIONS, isIconUrl } from './emoji.ts';
 
 /** The first bytes of each image type, with their position and the file extension. */
@@ -22,7 +22,7 @@ const SIZE_LIMIT = 5 * 1024 * 1024;
 
 /** Returns the icon file with this base name, whatever its extension. */
 export function findIconFile(folder: string, baseName = 'icon'): string | undefined {
-  return ICON_EXTENSIONS.map((extension) => join(folder, baseName + extension)).find((file) => existsSync(file));
+  return ICON_EXTENSIONS.map((extension) => join(folder, baseName + extension)).find(isRegularFile);
 }
 
 /**
@@ -84,11 +84,12 @@ async function fetchIcon(folder: string, url: string, logScope: string, baseName
 export function needsIconDownload(icon: string | undefined, localPath: string | undefined): boolean {
   if (icon === undefined || !isIconUrl(icon)) return false;
   if (!localPath) return true;
+  if (!isRegularFile(originFile(localPath))) return false; // without this file, the user has added the image
   try {
     const [address, digest] = readFileSync(originFile(localPath), 'utf8').split('\n');
     return address !== icon && digest === digestOf(readFileSync(localPath));
   } catch {
-    return false; // The file with the icon's origin is missing, so the user has added the image.
+    return false; // one of the files was removed in the meantime
   }
 }
 

@@ -1,8 +1,7 @@
-import { existsSync } from 'node:fs';
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { getMimeType } from '@zorva-agent/shared/attachments';
-import { atomicWriteFile } from '@zorva-agent/shared/utils';
+import { atomicWriteFile, isRegularFile } from '@zorva-agent/shared/utils';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { measurePicture, shrinkPicture } from '../pictures.ts';
 import { getWorkspaceOrThrow, taking, text } from './arguments.ts';
@@ -19,7 +18,7 @@ export function workspaceImageHandlers({ windows }: Services) {
   return {
     [IPC_CHANNELS.WORKSPACE_READ_IMAGE]: taking([text, text], async (_, workspaceId, relativePath) => {
       const file = findImage(workspaceId, relativePath, READABLE);
-      if (!existsSync(file)) return null;
+      if (!isRegularFile(file)) return null;
       return isSvg(file)
         ? readFile(file, 'utf8')
         : `data:${getMimeType(file)};base64,${await readFile(file, 'base64')}`;
