@@ -5,14 +5,14 @@ import { promisify } from 'node:util';
  * Runs git for a folder and returns its output. Returns null if git fails, for example because the folder is in no
  * repository or git is not installed.
  */
-export async function runGit(folder: string, ...args: string[]): Promise<string | null> {
+export async function runGit(folder: string, args: readonly string[], timeout = 5000): Promise<string | null> {
   try {
     // Passes the folder as an argument and does not start git inside it. Otherwise Windows would run a program named
     // "git" from that folder. Turns off the file system monitor, because the repository's settings could name any
     // program for it.
     const ownArgs = ['-C', folder, '-c', 'core.fsmonitor=false', ...args];
     const { stdout } = await promisify(execFile)('git', ownArgs, {
-      timeout: 5000,
+      timeout,
       windowsHide: true,
       maxBuffer: Infinity,
     });

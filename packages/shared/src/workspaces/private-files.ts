@@ -20,7 +20,7 @@ export async function keepOutOfCommits(rootPath: string): Promise<void> {
     const ignoreFile = join(sessions, '.gitignore');
     if (isFolder(sessions) && !existsSync(ignoreFile)) {
       // Null if git fails. The next start then tries again, because the repository may contain conversations.
-      const tracked = hasRepository ? await runGit(sessions, 'ls-files', '.') : '';
+      const tracked = hasRepository ? await runGit(sessions, ['ls-files', '.']) : '';
       // The file also hides itself, and works if the repository is created later.
       if (tracked === '') atomicWriteFileSync(ignoreFile, '*\n');
     }
@@ -40,7 +40,7 @@ function isInRepository(folder: string): boolean {
  * share.
  */
 async function excludeEventLog(rootPath: string): Promise<void> {
-  const output = await runGit(rootPath, 'rev-parse', '--git-path', 'info/exclude', '--show-prefix');
+  const output = await runGit(rootPath, ['rev-parse', '--git-path', 'info/exclude', '--show-prefix']);
   if (!output) return;
   const [exclude = '', prefix = ''] = output.split('\n');
   const file = resolve(rootPath, exclude);

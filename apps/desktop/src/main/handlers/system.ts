@@ -31,5 +31,5 @@ export function systemHandlers({ shell, windows }: Services) {
 }
 
 async function getGitBranch(folder: string): Promise<string | null> {
-  return (folder && (await runGit(folder, 'rev-parse', '--abbrev-ref', 'HEAD'))) || null;
+  return (folder && (await runGit(folder, ['rev-parse', '--abbrev-ref', 'HEAD']))) || null;
 }

@@ -1,8 +1,7 @@
-import { execFile } from 'node:child_process';
 import { statSync } from 'node:fs';
-import { promisify } from 'node:util';
 import type { Options } from '@anthropic-ai/claude-agent-sdk';
 import type { LoadedSkill, LoadedSource, McpServerConfig } from '@zorva-agent/core';
+import { runGit } from '../../utils/index.ts';
 import type { RuntimeHooks } from '../backend/types.ts';
 import type { ClaudeRun, RuntimeAccess } from './claude-run.ts';
 
@@ -20,8 +19,8 @@ export interface RunSettings {
 /** Describes what a run was started with. */
 interface Basis {
   settings: string;
-  /** The changed files of the project's repository. Undefined if git could not list them in time. */
-  changedFiles?: string;
+  /** The changed files of the project's repository. Null if git could not list them in time. */
+  changedFiles: string | null;
 }
 
 interface PreparedRun {
@@ -87,7 +86,7 @@ async function keepFitting(
 }
 
 function isSame(earlier: Basis, current: Basis): boolean {
-  const areListed = earlier.changedFiles !== undefined && current.changedFiles !== undefined;
+  const areListed = earlier.changedFiles !== null && current.changedFiles !== null;
   return earlier.settings === current.settings && (!areListed || earlier.changedFiles === current.changedFiles);
 }
 
@@ -99,14 +98,9 @@ async function describeBasis(settings: RunSettings): Promise<Basis> {
   const { access, options } = settings;
   const env = { ...access.env, CLAUDE_AGENT_SDK_VERSION: undefined }; // The SDK sets it in this process at the first start.
   const conversation = options.resume ? statSync(options.resume, { throwIfNoEntry: false }) : undefined;
-  const git = async (args: string[], timeout?: number) => {
-    const process = { cwd: options.cwd, env, maxBuffer: Infinity, timeout, windowsHide: true };
-    const output = await promisify(execFile)('git', ['--no-optional-locks', ...args], process).catch(() => undefined);
-    return output?.stdout; // Undefined in most folders, because they are not in a repository.
-  };
   const [head, changedFiles] = await Promise.all([
-    git(['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD']),
-    git(['status', '--porcelain=v2', '--branch'], CHANGED_FILES_LIMIT_MS),
+    runGit(options.cwd, ['rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD']),
+    runGit(options.cwd, ['--no-optional-locks', 'status', '--porcelain=v2', '--branch'], CHANGED_FILES_LIMIT_MS),
   ]);
   const state = [new Date().toDateString(), conversation?.mtimeMs, conversation?.size, head];
   return { settings: JSON.stringify([{ ...settings, access: { ...access, env } }, state]), changedFiles };

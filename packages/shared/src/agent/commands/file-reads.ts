@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
+import { isRegularFile } from '../../utils/index.ts';
 import { hasSwitch, readArguments, type Arguments } from './arguments.ts';
 import { toRegex } from './guarded-files.ts';
 import { ANY_TEXT, possibleTexts } from './possible-texts.ts';
@@ -365,7 +366,7 @@ function foldersAbove(file: string): string[] {
 
 function readLines(file: string): string[] {
   try {
-    return readFileSync(file, 'utf8').split('\n');
+    return isRegularFile(file) ? readFileSync(file, 'utf8').split('\n') : [];
   } catch {
     return []; // missing or unreadable, so the command cannot read it either
   }

@@ -8,6 +8,7 @@ import {
   followLinks,
   isFolder,
   isProcessLink,
+  isRegularFile,
   normalizePath,
   paths,
   withoutSecrets,
@@ -284,7 +285,7 @@ function checkForKeys(path: string): ((text: string) => boolean) | undefined {
 function containsKeys(path: string): boolean {
   const hasKey = checkForKeys(path);
   try {
-    return hasKey !== undefined && hasKey(readFileSync(path, 'utf8'));
+    return hasKey !== undefined && isRegularFile(path) && hasKey(readFileSync(path, 'utf8'));
   } catch {
     return false; // not readable, also not for the agent
   }

@@ -122,6 +122,7 @@ const harmful: Record<string, string[]> = {
   awk: [
     'awk \'BEGIN { system("rm f") }\'',
     'awk \'BEGIN { 1system("rm f") }\'',
+    'awk \'BEGIN { 1e5system("rm f") }\'',
     'awk \'{ print > "new" }\' f',
     'awk \'{ print 1,\n2 > "new" }\' f',
     'awk \'{ printf("x") > "new" }\' f',

@@ -72,6 +72,7 @@ beforeAll(() => {
   mkdirSync(join(clone, 'links'));
   symlinkSync(file, join(clone, 'links/notes.md'));
   symlinkSync(home, join(clone, 'links/up'));
+  for (const name of ['.npmrc', '.ignore']) symlinkSync('/dev/zero', join(clone, name)); // Reading it never ends.
   mkdirSync(join(clone, 'routes'));
   const below = file.slice(home.length);
   for (const [name, target] of [

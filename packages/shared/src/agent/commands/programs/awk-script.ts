@@ -19,7 +19,8 @@ const BRACKETS = String.raw`\[(?!\^?\])(?:\[:\w+:\]|\\.|[^\]\\/\n[])+\]`;
 const TOKENS = [
   String.raw`[\s\-+*%^!<=~?:,.()[\]$]|&&|\|\|`,
   String.raw`\d+(?!\d)`,
-  String.raw`(?!(?:printf?|system|getline|ENVIRON|PROCINFO|ARG[CV]|SYMTAB|FUNCTAB)\b)[a-zA-Z_]\w*\b`,
+  // A name. It may not even end with one of these words, because `1e5system()` is a number and a call.
+  String.raw`(?!\w*(?:print|system|getline|ENVIRON|PROCINFO|ARG[CV]|SYMTAB|FUNCTAB))[a-zA-Z_]\w*\b`,
   String.raw`"(?:\\.|[^"\\\n])*"`,
   // a pattern such as `/a/`, which can only begin where a value is expected
   String.raw`/(?<=(?:^|[(,{};!~&|])\s*/)(?:\\.|${BRACKETS}|[^/\\[\n])+/`,
