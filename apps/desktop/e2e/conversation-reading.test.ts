@@ -199,6 +199,22 @@ test('a comment stays in its place while a row appears above it, and the next te
   expect(Math.max(...places) - Math.min(...places)).toBeLessThan(3);
 });
 
+test('the steps of an answer open below the clicked line, which does not move', async () => {
+  const tools = Array.from({ length: 20 }, () => ({ name: 'Bash', input: { command: 'true' } }));
+  sample.provider.use({ when: 'Take steps', reply: [{ tools }, { text: 'All steps taken.' }] });
+  await openSession(page, 'long');
+  await send(page, 'Take steps');
+  await page.getByText('All steps taken.').waitFor();
+  await page.locator('[data-processing]').waitFor({ state: 'detached' });
+  const line = page.locator('[aria-expanded]', { hasText: 'Steps Completed' }).last();
+  const place = await placeAtRest(line);
+  for (const isOpen of [true, false]) {
+    await line.click();
+    await expect.poll(() => line.getAttribute('aria-expanded')).toBe(String(isOpen));
+    expect(await placeAtRest(line)).toBe(place);
+  }
+});
+
 test('a plan can be read from its start, also after a long comment', async () => {
   const line = '合計は一度だけ丸めます。';
   sample.write('sessions/plan/plans/plan.md', `計画の始まり。\n\n${`${line}\n\n`.repeat(40)}`);

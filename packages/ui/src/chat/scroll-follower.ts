@@ -16,6 +16,8 @@ const MAX_FRAME_MS = 35;
  * small steps.
  */
 const PULL_MS = 150;
+/** The time that a part of the content needs to open or close after a click. */
+const TOGGLE_MS = 400;
 /** When the content gets shorter, at least this many pixels of it stay in view. */
 const MIN_VISIBLE = 100;
 
@@ -43,6 +45,7 @@ export class ScrollFollower {
   #lastZoom = 0;
   #settledAt = 0;
   #pulledAt = 0;
+  #toggledAt = -TOGGLE_MS;
   #glide = 0;
 
   constructor(viewport: HTMLElement, content: HTMLElement, onNearTop?: () => void) {
@@ -59,6 +62,7 @@ export class ScrollFollower {
     this.#viewport.style.position = 'relative';
     this.#viewport.append(this.#floor);
     this.#viewport.addEventListener('scroll', () => this.#scrolled(), { signal: this.#listeners.signal });
+    this.#viewport.addEventListener('click', (event) => this.#clicked(event), { signal: this.#listeners.signal });
     this.#sizes.observe(this.#viewport);
     this.#sizes.observe(this.#content);
     this.#settledAt = performance.now() + SETTLE_MS;
@@ -94,6 +98,17 @@ export class ScrollFollower {
   #scrolled(): void {
     this.#noticeMove();
     if (this.#viewport.scrollTop < TOP_DISTANCE) this.#onNearTop?.();
+  }
+
+  /**
+   * When the reader opens or closes a part of the content, the clicked line keeps its place. The view follows the end
+   * again when the next content arrives.
+   */
+  #clicked({ target }: MouseEvent): void {
+    if (!(target instanceof Element && target.closest('[aria-expanded]'))) return;
+    this.#toggledAt = performance.now();
+    cancelAnimationFrame(this.#glide);
+    this.#glide = 0;
   }
 
   // The view stops following the end only if the reader scrolls up. The distance to the end cannot decide this, because
@@ -134,7 +149,7 @@ export class ScrollFollower {
     this.#moveFloor(Math.min(scrollTop, this.#content.offsetHeight - visible));
     this.#noticeMove();
     const growth = this.#growthAboveText();
-    if (!this.#isFollowing) return;
+    if (!this.#isFollowing || performance.now() - this.#toggledAt < TOGGLE_MS) return;
     const hasViewportChanged = entries.some(({ target }) => target === this.#viewport);
     if (hasViewportChanged || !isSettled) return this.#moveTo(this.#viewport.scrollHeight);
     // A row above the last card was added or removed. Scrolls by its height at once, so that the card does not move.
