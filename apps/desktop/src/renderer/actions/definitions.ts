@@ -25,9 +25,8 @@ const inputSafe = true;
 const dialogSafe = true;
 const repeats = true;
 
-// If two actions have the same hotkey, the upper one is tried first. `inputSafe` is set for actions that most
-// applications have in their menu bar, because users expect such hotkeys to work everywhere. It is also set for actions
-// that move the focus out of the composer.
+// If two actions have the same hotkey, the upper one is tried first. `inputSafe` is missing only where a text field uses
+// the hotkey itself, because the composer has the focus most of the time.
 const table = {
   'app.newChat': {
     ...general,
@@ -45,6 +44,7 @@ const table = {
   },
   'app.toggleTheme': {
     ...general,
+    inputSafe,
     dialogSafe,
     defaultHotkey: 'mod+shift+a',
     label: 'Toggle Theme',
@@ -80,6 +80,7 @@ const table = {
   'nav.nextZone': { ...navigation, repeats, defaultHotkey: 'tab', label: 'Focus Next Zone' },
   'nav.goBack': {
     ...navigation,
+    inputSafe,
     repeats,
     defaultHotkey: 'mod+[',
     label: 'Go Back',
@@ -87,6 +88,7 @@ const table = {
   },
   'nav.goForward': {
     ...navigation,
+    inputSafe,
     repeats,
     defaultHotkey: 'mod+]',
     label: 'Go Forward',

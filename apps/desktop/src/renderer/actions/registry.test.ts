@@ -38,7 +38,9 @@ test('if two actions have the same key, the first enabled one runs', () => {
 test('a text field handles its own keys, and also Escape while text in it is selected', () => {
   const field = Object.assign(document.createElement('input'), { value: 'text' });
   expect(press({ key: 'a', ctrlKey: true }, field)).toBeNull();
-  expect(press({ key: 'n', ctrlKey: true }, field)).toBe('app.newChat');
+  expect(press({ key: 'ArrowLeft', code: 'ArrowLeft', ctrlKey: true }, field)).toBeNull();
+  expect(press({ key: 'A', ctrlKey: true, shiftKey: true }, field)).toBe('app.toggleTheme');
+  expect(press({ key: '[', ctrlKey: true }, field)).toBe('nav.goBack');
   expect(press(escape, field)).toBe('sessionList.clearSelection');
   field.select();
   expect(press(escape, field)).toBeNull();
