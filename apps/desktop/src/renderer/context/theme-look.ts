@@ -53,6 +53,11 @@ export function applyLook(look: Look, page: { themeId: string; font: string; isM
 
   const hasTheme = Object.keys(look.resolvedTheme).length > 0;
   styleElement().textContent = hasTheme ? `:root {\n  ${themeToCSS(look.resolvedTheme, look.isDark, isColor)}\n}` : '';
+
+  // All elements change their colours together. Otherwise, those with a transition would lag behind the others.
+  for (const animation of document.getAnimations()) {
+    if (animation instanceof CSSTransition) animation.finish();
+  }
 }
 
 /**

@@ -5,6 +5,7 @@ import { resolveLook } from './theme-look.ts';
 import { ThemeProvider, useTheme } from './theme.tsx';
 
 afterEach(cleanup);
+document.getAnimations = () => []; // The simulated document does not have this function.
 
 const shikiTheme = { light: 'day', dark: 'night' };
 
