@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { ModalProvider } from '@/context/modal.tsx';
+import { moveInMenu } from '@/lib/menu-keys.ts';
 import { confirm, ConfirmHost } from './confirm.tsx';
 import { RenameDialog } from './rename-dialog.tsx';
 import {
@@ -76,4 +77,34 @@ test("an item's key runs it once and closes the menu, unless a modifier is held"
   fireEvent.keyDown(screen.getByRole('menu'), { key: 'd' });
   expect(onClick).toHaveBeenCalledOnce();
   expect(screen.queryByRole('menu')).toBeNull();
+});
+
+test('quick arrow keys in a menu all count, and skip what is disabled', () => {
+  window.addEventListener('keydown', moveInMenu, true);
+  render(
+    <ContextMenu>
+      <ContextMenuTrigger>row</ContextMenuTrigger>
+      <StyledContextMenuContent>
+        {['名前を変更', '共有', 'アーカイブ', '削除'].map((name) => (
+          <StyledContextMenuItem key={name} disabled={name === '共有'}>
+            {name}
+          </StyledContextMenuItem>
+        ))}
+      </StyledContextMenuContent>
+    </ContextMenu>,
+  );
+  fireEvent.contextMenu(screen.getByText('row'));
+  const press = (key: string) => fireEvent.keyDown(document.activeElement ?? document.body, { key });
+  const focused = () => document.activeElement?.textContent;
+  for (let count = 0; count < 3; count++) press('ArrowDown');
+  expect(focused()).toBe('削除');
+  press('ArrowDown');
+  press('ArrowUp');
+  expect(focused()).toBe('アーカイブ');
+  press('Home');
+  press('ArrowDown');
+  expect(focused()).toBe('アーカイブ');
+  press('End');
+  expect(focused()).toBe('削除');
+  window.removeEventListener('keydown', moveInMenu, true);
 });
