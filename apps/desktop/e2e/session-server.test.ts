@@ -1,3 +1,4 @@
+import '../../../scripts/own-home.ts'; // first, because the modules below read the path of the home folder
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
