@@ -1,3 +1,5 @@
+const ENTRY = ':is([role^=menuitem], [role=option])';
+
 /** The keys that move through a menu, with the index of the entry to which they lead. */
 const DESTINATIONS: Partial<Record<string, (index: number, count: number) => number>> = {
   ArrowDown: (index) => index + 1,
@@ -7,16 +9,16 @@ const DESTINATIONS: Partial<Record<string, (index: number, count: number) => num
 };
 
 /**
- * Moves the focus to another entry of a menu. The library would do this with a timer. In a busy window, a second quick
- * key would then start from the old entry, and Enter would choose the wrong one.
+ * Moves the focus to another entry of a menu or a list of options. The library would do this with a timer. In a busy
+ * window, a second quick key would then start from the old entry, and Enter would choose the wrong one.
  */
 export function moveInMenu(event: KeyboardEvent): void {
   const destination = DESTINATIONS[event.key];
   const entry = event.target;
-  if (!destination || !(entry instanceof HTMLElement) || !entry.matches('[role^=menuitem]')) return;
+  if (!destination || !(entry instanceof HTMLElement) || !entry.matches(ENTRY)) return;
   if (event.shiftKey || event.ctrlKey || event.altKey || event.metaKey) return;
-  const menu = entry.closest('[role=menu]');
-  const entries = [...(menu?.querySelectorAll<HTMLElement>('[role^=menuitem]:not([data-disabled])') ?? [])];
+  const menu = entry.closest('[role=menu], [role=listbox]');
+  const entries = [...(menu?.querySelectorAll<HTMLElement>(`${ENTRY}:not([data-disabled])`) ?? [])];
   event.preventDefault(); // also tells the library to ignore the key
   entries[destination(entries.indexOf(entry), entries.length)]?.focus();
 }

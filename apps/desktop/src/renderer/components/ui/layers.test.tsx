@@ -2,7 +2,9 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest';
 import { ModalProvider } from '@/context/modal.tsx';
 import { moveInMenu } from '@/lib/menu-keys.ts';
+import { OptionList } from '@/components/settings/option-list.tsx';
 import { confirm, ConfirmHost } from './confirm.tsx';
+import { Popover } from './popover.tsx';
 import { RenameDialog } from './rename-dialog.tsx';
 import {
   ContextMenu,
@@ -12,6 +14,10 @@ import {
 } from './styled-context-menu.tsx';
 
 afterEach(cleanup);
+window.addEventListener('keydown', moveInMenu, true);
+
+const press = (key: string) => fireEvent.keyDown(document.activeElement ?? document.body, { key });
+const focused = () => document.activeElement?.textContent;
 
 test.each([
   ['Enter renames', '見積もり', {}, 1],
@@ -80,7 +86,6 @@ test("an item's key runs it once and closes the menu, unless a modifier is held"
 });
 
 test('quick arrow keys in a menu all count, and skip what is disabled', () => {
-  window.addEventListener('keydown', moveInMenu, true);
   render(
     <ContextMenu>
       <ContextMenuTrigger>row</ContextMenuTrigger>
@@ -94,8 +99,6 @@ test('quick arrow keys in a menu all count, and skip what is disabled', () => {
     </ContextMenu>,
   );
   fireEvent.contextMenu(screen.getByText('row'));
-  const press = (key: string) => fireEvent.keyDown(document.activeElement ?? document.body, { key });
-  const focused = () => document.activeElement?.textContent;
   for (let count = 0; count < 3; count++) press('ArrowDown');
   expect(focused()).toBe('削除');
   press('ArrowDown');
@@ -106,5 +109,16 @@ test('quick arrow keys in a menu all count, and skip what is disabled', () => {
   expect(focused()).toBe('アーカイブ');
   press('End');
   expect(focused()).toBe('削除');
-  window.removeEventListener('keydown', moveInMenu, true);
+});
+
+test('the arrow keys move through the options of a setting', () => {
+  const options = ['Explore', 'Ask', 'Execute'].map((name) => ({ value: name, label: name }));
+  render(
+    <Popover open>
+      <OptionList label="モード" value="Explore" options={options} onChoose={() => {}} emptyText="" width={200} />
+    </Popover>,
+  );
+  press('ArrowDown');
+  press('ArrowDown');
+  expect(focused()).toBe('Execute');
 });
