@@ -221,7 +221,7 @@ export class ClaudeAgent extends BaseAgent {
     }
 
     run.kill();
-    yield* adapter.flushPending();
+    yield* adapter.flushPending({ wasStopped: Boolean(turn.stopReason) });
     if (turn.stopReason) {
       if (turn.stopReason === 'user_stop') yield { type: 'status', message: 'Interrupted' };
       yield { type: 'complete', usage: adapter.getUsage() };

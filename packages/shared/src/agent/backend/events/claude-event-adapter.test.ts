@@ -136,7 +136,7 @@ test("the model's text so far is kept when the turn is stopped", () => {
   ]);
   const adapter = createAdapter();
   for (const message of readRecording('stopped').slice(0, 4)) adapter.adapt(message);
-  expect(adapter.flushPending()).toMatchObject([{ type: 'text_complete', text: 'First part. ' }]);
+  expect(adapter.flushPending({ wasStopped: true })).toMatchObject([{ type: 'text_complete', text: 'First part. ' }]);
 });
 
 test('the usage so far is kept when the turn is stopped', () => {

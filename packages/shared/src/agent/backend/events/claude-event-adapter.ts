@@ -79,9 +79,12 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     }
   }
 
-  /** Returns the unfinished text of the model. Called when the query ends without a result. */
-  flushPending(): AgentEvent[] {
-    return this.#answer.end(false);
+  /**
+   * Returns the model's text so far. Called when the query ends without a result. The runtime keeps an unfinished text
+   * only if it was stopped, and not if it has died.
+   */
+  flushPending({ wasStopped }: { wasStopped: boolean }): AgentEvent[] {
+    return wasStopped || !this.#answer.isUnfinished ? this.#answer.end(false) : [];
   }
 
   /**
