@@ -24,3 +24,14 @@ test.each<[string, AgentEvent[], number]>([
   });
   expect(isResumed).toEqual(isResumed.map((_, index) => index < survived));
 });
+
+test.each([3_600_000, -3_600_000])('a clock that jumps by %d ms changes neither the patience nor its end', (jumpMs) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const outage = new Outage();
+  outage.getPauseAfter(failure);
+  vi.setSystemTime(Date.now() + jumpMs);
+  expect(outage.getPauseAfter(failure)).toBeDefined();
+  vi.advanceTimersByTime(15_000);
+  expect(outage.getPauseAfter(failure)).toBeUndefined();
+});

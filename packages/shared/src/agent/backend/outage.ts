@@ -8,7 +8,7 @@ const MOST_OUTAGES = 5;
 
 /** Decides whether a turn is resumed after a failure, because each runtime repeats only some requests by itself. */
 export class Outage {
-  /** When the first failure of the present outage was reported. */
+  /** When the first failure of the present outage was reported. Independent of the clock, which can jump after a sleep. */
   #start: number | undefined;
   /** Counted because each answer costs money, and a connection may break off all of them. */
   #outages = 0;
@@ -21,7 +21,7 @@ export class Outage {
 
   /** Returns how long to wait before the turn is resumed. Returns undefined if the turn ends with this failure. */
   getPauseAfter(error: TypedError): number | undefined {
-    const leftMs = this.#noteFailure() + getProviderPatience() - Date.now();
+    const leftMs = this.#noteFailure() + getProviderPatience() - performance.now();
     const mayContinue = leftMs > 0 && this.#outages <= MOST_OUTAGES && canAutoRetry(error);
     return mayContinue ? Math.min(error.retryDelayMs, leftMs) : undefined;
   }
@@ -29,6 +29,6 @@ export class Outage {
   /** Returns when the present outage began. */
   #noteFailure(): number {
     if (this.#start === undefined) this.#outages++;
-    return (this.#start ??= Date.now());
+    return (this.#start ??= performance.now());
   }
 }
