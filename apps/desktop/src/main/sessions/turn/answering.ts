@@ -1,4 +1,4 @@
-import type { Message, TypedError } from '@zorva-agent/core';
+import type { AgentEvent, Message, TypedError } from '@zorva-agent/core';
 import { explainFailure } from '@zorva-agent/core/utils';
 import { isRuntimeCommand, type AgentBackend } from '@zorva-agent/shared/agent';
 import { clearPendingPlanExecution } from '@zorva-agent/shared/sessions';
@@ -29,6 +29,9 @@ export interface TurnAgents {
 
 /** "complete" means that the agent has finished by itself. */
 export type Outcome = 'complete' | 'interrupted' | 'error';
+
+/** Events that can come before the model begins to answer, for example while the provider cannot be reached. */
+const EARLY_EVENTS: AgentEvent['type'][] = ['status', 'info', 'usage_update'];
 
 const INTERRUPTION_NOTE =
   '\n\n<system-reminder>The previous assistant response was interrupted by the user and may be incomplete. ' +
@@ -104,7 +107,7 @@ async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTu
     if (session.turn !== turn) return 'interrupted';
     refusal = applyAgentEvent(session, turn, event);
     if (refusal) break;
-    if (message?.isQueued) noteArrival(session, message, unseen);
+    if (message?.isQueued && !EARLY_EVENTS.includes(event.type)) noteArrival(session, message, unseen);
     rememberConversation(session, agent);
     // The tools of the source are available only in the next turn, so the message is sent again.
     if (event.type === 'source_activated') turn.retryText = `${text}\n\n[${event.sourceSlug} activated]`;
