@@ -21,9 +21,6 @@ type Returned = NonNullable<DataOf<'tool.execution_complete'>['result']>;
 /** Error codes that only say that the call has failed. They are left out of the result. */
 const PLAIN_FAILURES = ['denied', 'failure'];
 
-/** Not shown, because created files appear as tool calls, and the agent itself reports when the user has stopped it. */
-const UNSEEN_INFO = ['file_created', 'cancellation'];
-
 /** Texts that the runtime adds to refusals and to the output of commands. */
 const REFUSAL_PREFIX = /^Denied by preToolUse hook: /;
 const IN_BACKGROUND =
@@ -132,7 +129,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
       case 'session.handoff':
         return status(`Session handoff: ${event.data.summary || 'transferring'}`);
       case 'session.info':
-        return UNSEEN_INFO.includes(event.data.infoType) ? [] : status(event.data.message);
+        return event.data.infoType === 'file_created' ? [] : status(event.data.message);
       case 'tool.execution_progress':
         return status(event.data.progressMessage);
       case 'skill.invoked':

@@ -13,7 +13,7 @@ import type { Conversation, ListedModel, Runtime, RuntimeMessage, RuntimePlace, 
 import { deferred } from '../kept-runtime/waiting.ts';
 import { CopilotEventAdapter, tellCompaction, type TodoRow } from './copilot-event-adapter.ts';
 import { createGate, LOCKED, type CopilotGate } from './copilot-gate.ts';
-import { NOT_FOUND, mapCallFailure, mapSessionError, toListingFailure } from './errors.ts';
+import { NOT_FOUND, mapSessionError, toListingFailure } from './errors.ts';
 import { whileAlive } from './while-alive.ts';
 
 const log = createLogger('copilot');
@@ -22,13 +22,6 @@ const log = createLogger('copilot');
 const toolListSchema = z.object({ tools: z.array(z.object({ name: z.string(), annotations: toolHintsSchema })) });
 
 const LAST_CHANCE_MS = 1000;
-
-/**
- * How long the runtime may pause before it repeats a failed request. Its own pauses get longer and longer, and can take
- * as long as the provider asks for. After this time, the turn fails, so that the agent decides whether to resume it. If
- * the runtime does not repeat the request, it reports its reason before that.
- */
-const LONGEST_PAUSE_MS = 500;
 
 /**
  * The runtime writes longer tool results to a file before our hook can summarize them. They would be too long for a
@@ -277,13 +270,10 @@ export class CopilotRuntime implements Runtime {
    */
   #stopBetweenTurns(session: CopilotSession): void {
     session.on('system.notification', () => {
-      if (!this.#isListening) this.#interruptModel(session);
+      if (this.#isListening) return;
+      // Without `flushQueued`, the runtime would also delete the message that the user sends at this moment.
+      this.#modelStopped = session.rpc.interruptMainTurn({ flushQueued: true }).catch(() => {});
     });
-  }
-
-  #interruptModel(session = this.#requireSession()): void {
-    // Without `flushQueued`, the runtime would also delete the message that the user sends at this moment.
-    this.#modelStopped = session.rpc.interruptMainTurn({ flushQueued: true }).catch(() => {});
   }
 
   /**
@@ -323,24 +313,10 @@ export class CopilotRuntime implements Runtime {
       isWaiting = false;
       clearTimeout(impatience);
     };
-    let pause: NodeJS.Timeout | undefined;
     const unsubscribe = this.#listen(tell, (event, adapter) => {
       // Messages that the runtime writes itself have a source.
       if (event.type === 'user.message' && !event.data.source) onDelivered?.();
-      if (event.type === 'assistant.turn_start') {
-        stopWaiting();
-        failure = undefined; // the end of a background task has let the model continue after a failure
-      }
-      // The runtime reports the usage before each request.
-      if (event.type === 'session.usage_info' || event.type === 'assistant.idle') clearTimeout(pause);
-      if (event.type === 'model.call_failure' && event.data.source === 'top_level') {
-        const { statusCode, errorMessage = '' } = event.data;
-        pause = setTimeout(() => {
-          if (adapter.isModelWaiting) return; // the interrupted model would continue only after its background tasks
-          failure = mapCallFailure(errorMessage, statusCode);
-          this.#interruptModel();
-        }, LONGEST_PAUSE_MS);
-      }
+      if (event.type === 'assistant.turn_start') stopWaiting();
       if (event.type === 'session.error') failure = mapSessionError(event.data);
       // Before the message is accepted, an idle event belongs to the previous turn.
       if (isWaiting && !failure) return;
@@ -356,7 +332,6 @@ export class CopilotRuntime implements Runtime {
       if (failure) throw failure;
     } finally {
       stopWaiting();
-      clearTimeout(pause);
       unsubscribe();
     }
   }

@@ -89,8 +89,3 @@ export function mapSessionError({ errorType, message, statusCode }: FailedSessio
   const isForUser = message && !message.startsWith('Execution failed');
   return new ExplainedError(isForUser ? { ...known, message } : known, message || known.message);
 }
-
-/** Explains one failed request. Without a status, the provider could not be reached. */
-export function mapCallFailure(reason: string, statusCode?: number): Error {
-  return mapSessionError({ errorType: 'network', message: `Execution failed: ${reason}`, statusCode });
-}

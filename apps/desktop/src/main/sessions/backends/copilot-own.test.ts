@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { CopilotClient } from '@github/copilot-sdk';
-import { listCopilotModels, setProviderPatience } from '@zorva-agent/shared/agent';
+import { listCopilotModels } from '@zorva-agent/shared/agent';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
 import { startApi } from '@zorva-agent/shared/sources/test-sources';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
@@ -10,7 +10,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { copilot } from './test-backends.ts';
 import { testKeptRuntime } from './test-kept-runtime.ts';
 import { testPatches } from './test-patches.ts';
-import { filesWith, inWords, KEY, prepareStage, SHORT_PATIENCE_MS, SLUG, TestChat } from './test-stage.ts';
+import { filesWith, inWords, KEY, prepareStage, SLUG, TestChat } from './test-stage.ts';
 
 const stage = await prepareStage(copilot);
 const { provider } = stage;
@@ -288,21 +288,4 @@ test('the thinking level of each message reaches the model', async () => {
     await chat.send('Hello');
     expect(chat.lastRequest()).toContain(`"reasoning_effort":"${effort}"`);
   }
-});
-
-test('a busy provider is asked again soon, also if it wants a long pause, but has time for its first word', async () => {
-  setProviderPatience();
-  onTestFinished(() => setProviderPatience(SHORT_PATIENCE_MS));
-  const chat = await TestChat.start(stage, 'safe');
-  const busy = { status: 429, headers: { 'retry-after': '600' } };
-  provider.use(
-    { when: 'Think', reply: busy, times: 1 },
-    { when: 'Think', reply: { status: 503 }, times: 1 },
-    { when: 'Think', reply: { text: 'River', pieces: 1, delayMs: 5000 } },
-  );
-  expect(inWords(await chat.send('Think'))).toEqual(['assistant: River']);
-  expect(provider.requests.filter(({ turn }) => turn)).toHaveLength(3);
-  expect(chat.events).not.toContainEqual(expect.objectContaining({ message: expect.stringContaining('cancelled') }));
-  setProviderPatience(SHORT_PATIENCE_MS);
-  expect(await chat.send('Give up', busy)).toMatchObject([{ errorTitle: 'Rate Limited' }]);
 });
