@@ -11,7 +11,7 @@ import {
   type TypedError,
   WORK_EVENTS,
 } from '@zorva-agent/core';
-import type { PageHeader, SessionStatus } from './session.ts';
+import type { PageHeader, SessionStatus, TurnStatus } from './session.ts';
 import type { ChangeCommand } from './session-commands.ts';
 
 /** A change of a session or its conversation. The main process sends it to every window of the session's workspace. */
@@ -88,7 +88,7 @@ type TurnEnd =
   | { type: 'typed_error'; error: TypedError };
 
 type TurnProgress =
-  | { type: 'status'; message: string; statusType?: 'compacting' | 'waiting' }
+  | ({ type: 'status' } & TurnStatus)
   | { type: 'info'; message: string; statusType?: 'compaction_complete'; level?: Message['infoLevel'] }
   | { type: 'usage_update'; tokenUsage: ContextUsage }
   /**
@@ -190,9 +190,7 @@ export function eventOfCommand(command: ChangeCommand): EventContent {
   }
 }
 
-export type TurnStatus = Omit<Extract<EventContent, { type: 'status' }>, 'type'>;
-
-/** Returns what a running turn reports about itself after an event, such as that it waits for the provider. */
+/** Returns the status of a turn after an event. */
 export function nextStatus(status: TurnStatus | undefined, event: EventContent): TurnStatus | undefined {
   switch (event.type) {
     case 'status':

@@ -1,5 +1,4 @@
 import type { Message, SessionHeader } from '@zorva-agent/core';
-import type { TurnStatus } from './session-events.ts';
 
 /**
  * A session as the pages receive it: the header of its file, and its current state. In the session list, `messages` is
@@ -21,6 +20,12 @@ export interface Session extends Partial<PageHeader> {
   /** True while the session is being shared or gets a new title. */
   isAsyncOperationOngoing?: boolean;
   isRegeneratingTitle?: boolean;
+}
+
+/** What a running turn reports about itself, such as that it waits for the provider. */
+export interface TurnStatus {
+  message: string;
+  statusType?: 'compacting' | 'waiting';
 }
 
 /** The fields of a session file's header that the pages receive. */

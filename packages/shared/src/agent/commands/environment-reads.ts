@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { withoutSecrets } from '../../utils/index.ts';
 import { readArguments } from './arguments.ts';
-import type { Shell } from './redirections.ts';
+import type { Shell } from './syntax.ts';
 
 export const SECRET_NAME =
   /key|token|secret|passw|passphrase|credential|private|(?:^|_)(?:auth|cookie|jwt|pass|pat)(?:_|$)|_pwd$/i;

@@ -2,7 +2,7 @@ import { isSecretExpansion, showsSecretVariables } from './environment-reads.ts'
 import { onlyShown, readsOf, type NameUse } from './file-reads.ts';
 import type { GuardedFiles } from './guarded-files.ts';
 import { ANY_TEXT, possibleTexts, type Variables } from './possible-texts.ts';
-import type { Shell } from './redirections.ts';
+import type { Shell } from './syntax.ts';
 import { namesIn, type Script, type ShellWord } from './script-words.ts';
 
 /**

@@ -5,7 +5,7 @@ import { findExploreRead, type GuardedRead, type Step } from './explore-reads.ts
 import { nameUseIn, readsOf, SEARCH_SWITCHES, searchedPlaces, showsNames, type NameUse } from './file-reads.ts';
 import type { GuardedFiles } from './guarded-files.ts';
 import { hasMoreTexts, namesUnknownVariable } from './possible-texts.ts';
-import type { Shell } from './redirections.ts';
+import type { Shell } from './syntax.ts';
 import { MAX_FOLDERS, resolveScript } from './resolved-script.ts';
 import type { ShellWord } from './script-words.ts';
 import { findXargsCommand } from './xargs.ts';

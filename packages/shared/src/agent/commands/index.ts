@@ -10,7 +10,7 @@ export * from './judgement.ts';
 export * from './messages.ts';
 export * from './path-hint.ts';
 export * from './planted-code.ts';
-export type { Shell } from './redirections.ts';
+export type { Shell } from './syntax.ts';
 export type { BashRejectionReason, NoSafePattern } from './rejection.ts';
 export * from './windows-paths.ts';
 export * from './write-target.ts';

@@ -2,7 +2,7 @@ import { relative } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { paths } from '../../utils/index.ts';
 import { ANY_TEXT } from './possible-texts.ts';
-import type { Shell } from './redirections.ts';
+import type { Shell } from './syntax.ts';
 import { resolveScript } from './resolved-script.ts';
 
 /**

@@ -2,11 +2,8 @@ import { isAbsolute } from 'node:path';
 import { findHiddenCommand } from './expansions.ts';
 import { isRunByPrograms } from './planted-code.ts';
 import type { BashRejectionReason } from './rejection.ts';
-import type { Redirection, Script } from './syntax.ts';
+import type { Redirection, Script, Shell } from './syntax.ts';
 import { readWord } from './words.ts';
-
-/** "bash" also stands for zsh and sh. */
-export type Shell = 'bash' | 'powershell';
 
 export interface JudgementOptions {
   /**

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { GuardedFiles } from './guarded-files.ts';
 import { assignedTexts, possibleTexts, type Variables } from './possible-texts.ts';
-import type { Shell } from './redirections.ts';
+import type { Shell } from './syntax.ts';
 import { namesIn, readScript, type Script } from './script-words.ts';
 import { splitExec, withAnyName } from './xargs.ts';
 

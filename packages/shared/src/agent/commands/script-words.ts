@@ -1,6 +1,5 @@
 import { ANY_TEXT, MAX_PATH_LENGTH } from './possible-texts.ts';
-import type { Shell } from './redirections.ts';
-import { findIn, is, kindOf, parse, type WordNode } from './syntax.ts';
+import { findIn, is, kindOf, parse, type Shell, type WordNode } from './syntax.ts';
 import { readWord, type Word } from './words.ts';
 
 export type ShellWord = Pick<Word, 'text' | 'isExact'>;

@@ -1,5 +1,8 @@
 import { createRequire } from 'node:module';
 
+/** "bash" also stands for zsh and sh. */
+export type Shell = 'bash' | 'powershell';
+
 // Types for the syntax trees of the bash parser. They contain only the fields that are used here.
 
 export interface Node {
