@@ -11,6 +11,7 @@ import { mergeProps, startingValues } from './prop-values.ts';
 beforeAll(() => {
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   ensureMockAppBridge();
+  document.getAnimations = () => []; // The simulated document does not have this function.
 });
 afterEach(cleanup);
 
