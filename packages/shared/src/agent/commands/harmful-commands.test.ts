@@ -336,6 +336,7 @@ const ordinary = [
   "find . -name '*.txt' | xargs -d '\\n' -P 2 grep -c x",
   "find . -name '*.txt' -exec grep -n x {} + -o -name a.json -exec head -1 {} \\;",
   'ls *.txt | xargs -I{} head -1 {}',
+  'ls *.txt | xargs -I file head -1 ./file',
   "git grep -n 見積 -- '*.md'",
   "sort -t $'\\t' -k 2 ./*.txt",
   'uniq -f 1 a.txt',

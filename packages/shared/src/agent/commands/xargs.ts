@@ -17,6 +17,14 @@ export function findXargsCommand(call: readonly string[]): number {
   return start < 0 ? call.length : start;
 }
 
+/**
+ * Returns the text that `xargs` replaces by each name, such as `%` in `xargs -I% cat src/%`. If several are given, only the
+ * last one counts.
+ */
+export function findPlaceholder(call: readonly string[]): string | undefined {
+  return /.* -[0rtx]*I ?(\S+)/s.exec(call.slice(0, findXargsCommand(call)).join(' '))?.[1];
+}
+
 /** Matches a switch of `find` or `fd` after which a command follows. */
 const EXEC = new Map([
   ['find', /^-(?:exec|ok)(?:dir)?$/],
@@ -50,7 +58,7 @@ export function withAnyName<W extends WithText & { isExact: boolean }>(call: rea
   if (call[0]?.text !== 'xargs') return call;
   const texts = call.map(({ text }) => text);
   const start = findXargsCommand(texts);
-  const placeholder = / -[0rtx]*I ?(\S+)/.exec(texts.slice(0, start).join(' '))?.[1];
+  const placeholder = findPlaceholder(texts);
   if (!placeholder) return call;
   const isLonger = ({ text }: W, index: number) => index >= start && text !== placeholder && text.includes(placeholder);
   return call.map((word, index) =>

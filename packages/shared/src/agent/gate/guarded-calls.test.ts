@@ -353,7 +353,8 @@ describe('in Explore, the keys of a project', () => {
       // `xargs`, which reads files in the folders that a previous command lists
       ...inApp('find . -name api | xargs -I{} cat {}/.env.local', 'find . -name api -exec cat {}/.env.local \\;'),
       ...inApp('cd src && ls -d ../api | xargs grep -r x', 'cd src && find .. -name api | xargs grep -r x'),
-      ...inApp('ls src | xargs -I{} cat api/{}'),
+      ...inApp('ls src | xargs -I{} cat api/{}', 'ls src | xargs -I @ -I % cat api/%'),
+      ...inApp("ls src | xargs -I '@ -I %' cat 'api/@ -I %'"),
       // `xargs`, which reads names that an earlier `xargs` has changed
       ...inApp('find . -name "*.example" | xargs basename -s .example | xargs cat'),
       ...inApp("ls -d docs | xargs stat -c '.en%.1n' | xargs cat"),

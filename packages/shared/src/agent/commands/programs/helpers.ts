@@ -1,5 +1,5 @@
 import type { Word } from '../words.ts';
-import { findXargsCommand, splitExec } from '../xargs.ts';
+import { findPlaceholder, findXargsCommand, splitExec } from '../xargs.ts';
 import { readingAwk } from './awk-script.ts';
 import { readingSed } from './files.ts';
 import { atMost, hidesNoSwitch, never, type Rule } from './rules.ts';
@@ -75,8 +75,7 @@ function testing(args: readonly Word[]): string | undefined {
 /** Programs that only read, whatever their arguments are. So they may receive names that are unknown here. */
 const INERT = /^(?:basename|cat|dirname|du|grep|head|ls|stat|tail|wc)$/;
 
-// The text after `-I` must not be a part of the program's name, because some versions of `xargs` replace it there too.
-const XARGS_SWITCHES = /^(?:-(?:[0rtx]+|[0rt]*(?:[nLP] ?[^ ]+|I ?[^ a-z]+)|d ?(?:\\n|\n))(?: |$))*$/;
+const XARGS_SWITCHES = /^(?:-(?:[0rtx]+|[0rt]*[nLPI] ?[^ ]+|d ?(?:\\n|\n))(?: |$))*$/;
 
 /**
  * Returns the commands that a call of `xargs` or `find -exec` consists of. Returns null if the names that they receive
@@ -97,7 +96,12 @@ export function commandsWithNames(words: readonly Word[]): (readonly Word[])[] |
   const texts = words.map(({ text }) => text);
   const start = findXargsCommand(texts);
   const command = words.slice(start);
+  const [name] = command;
   const isKnown =
-    words.slice(1, start).every(({ isExact }) => isExact) && XARGS_SWITCHES.test(texts.slice(1, start).join(' '));
-  return isKnown && command[0]?.isExact && INERT.test(command[0].text) ? [command] : null;
+    words.slice(1, start).every(({ text, isExact }) => isExact && !text.includes(' ')) &&
+    XARGS_SWITCHES.test(texts.slice(1, start).join(' '));
+  if (!isKnown || !name?.isExact || !INERT.test(name.text)) return null;
+  // Some versions of `xargs` also replace the placeholder in the name of the program.
+  const placeholder = findPlaceholder(texts);
+  return placeholder !== undefined && name.text.includes(placeholder) ? null : [command];
 }
