@@ -64,7 +64,8 @@ export function coversWorkspaceFolder(relativeFolder: string): Coverage {
 }
 
 export function configFileAt(relativePath: string): WatchedFile | undefined {
-  const agent = /^workspaces\/([^/]+)\/agents(?:\/[^/]+(?:\/agent\.json)?)?$/.exec(relativePath);
+  // A name with a dot is a file, such as the queue of the agents' messages.
+  const agent = /^workspaces\/([^/]+)\/agents(?:\/[^/.]+|\/[^/]+\/agent\.json)?$/.exec(relativePath);
   if (agent?.[1] !== undefined) return { kind: 'agents', workspaceId: agent[1] };
   const theme = /^themes\/(.*)\.json$/.exec(relativePath);
   return theme?.[1] !== undefined ? { kind: 'preset-theme', id: theme[1] } : ownEntry(CONFIG_DIR_FILES, relativePath);

@@ -152,6 +152,12 @@ test('changed files of the application and of the workspace are reported', async
     await namesAfter(change, 1);
     expect(calls).toEqual([['onAgentsChange', 'work']]);
   }
+  await namesAfter(() => void mkdirSync(agents), 1);
+  const queueMessage = () => {
+    writeFileSync(join(agents, 'message-queue.jsonl'), '');
+    setSpellCheck(false);
+  };
+  expect(await namesAfter(queueMessage, 1)).toEqual(['onConfigChange']);
 
   const allowed = () => permissionsConfigCache.getMergedConfig({ workspaceRootPath: workspace }).allowedWritePaths;
   expect(allowed()).toEqual([]);
