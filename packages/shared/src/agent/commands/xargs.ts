@@ -52,7 +52,7 @@ export function splitExec<W extends WithText>(call: readonly W[]): (readonly W[]
 
 /**
  * Replaces the placeholder in words such as `src/%` in `xargs -I% cat src/%`, because they can become any path in `src`.
- * A word that is only the placeholder stays, because it becomes a name that another command prints.
+ * A word such as `%` or `./%` stays, because it becomes a name that another command prints.
  */
 export function withAnyName<W extends WithText & { isExact: boolean }>(call: readonly W[]): readonly W[] {
   if (call[0]?.text !== 'xargs') return call;
@@ -60,7 +60,8 @@ export function withAnyName<W extends WithText & { isExact: boolean }>(call: rea
   const start = findXargsCommand(texts);
   const placeholder = findPlaceholder(texts);
   if (!placeholder) return call;
-  const isLonger = ({ text }: W, index: number) => index >= start && text !== placeholder && text.includes(placeholder);
+  const isLonger = ({ text }: W, index: number) =>
+    index >= start && text.includes(placeholder) && text.replace(/^\.\//, '') !== placeholder;
   return call.map((word, index) =>
     isLonger(word, index) ? { ...word, text: word.text.replaceAll(placeholder, ANY_TEXT), isExact: false } : word,
   );

@@ -404,7 +404,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('git ls-files | xargs grep -l x | xargs head -3', 'find src | xargs cat | grep x | sort'),
       ...inApp('find . -type f | xargs wc -l', 'ls -A | xargs du -sh', 'find src -name a.ts -print0 | xargs -0 cat'),
       ...inApp('pwd; git ls-files | xargs cat | wc -l', "find src -name '*.ts' -exec grep -n x {} + | cut -d: -f1"),
-      ...inApp('git ls-files | grep test | xargs wc -l', 'git ls-files src | xargs -I{} head -3 {}'),
+      ...inApp('git ls-files | grep test | xargs wc -l', 'git ls-files src | xargs -I{} head -3 ./{}'),
       ...inApp('cd src && grep -rn x .', 'cargo tree --locked'),
       ...inApp('echo $HOME $PATH', 'printenv PATH NODE_ENV', 'echo ${API_KEY:+set}', "jq '.web.env' a.json"),
       ...inApp("jq '.a # the import' a.json", 'file --mime-type src/a.ts', 'rg --type ts x'),
