@@ -157,7 +157,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     } catch (failure) {
       if (!turn.stopReason) events.enqueue(this.#toEvent(failure));
       // The commands of a runtime that has died are ended too, because the user sees their calls as failed.
-      if (!(await turn.runtime?.isAlive())) await this.#keeper.end();
+      if (turn.runtime && !(await turn.runtime.isAlive())) await this.#keeper.end();
     }
     await turn.followUp;
     await turn.stopped;
