@@ -65,6 +65,15 @@ describe('keys', () => {
     await isAt('settings/shortcuts');
   });
 
+  test('that go back from the message field lead to the message field of the earlier session', async () => {
+    await row(page, 'sales').click();
+    await isAt(SALES);
+    await composer(page).click();
+    await page.keyboard.press('Control+[');
+    await isAt(CART);
+    await expect.poll(focusedZone).toBe('main');
+  });
+
   test('move the focus between the regions, and change the theme', async () => {
     for (const [key, zone] of [
       ['Control+2', 'session-list'],

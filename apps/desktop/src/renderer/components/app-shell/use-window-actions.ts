@@ -55,10 +55,16 @@ export function useWindowActions(): void {
   useAction('nav.focusSessionList', () => focusZone('session-list', { intent: 'keyboard' }));
   useAction('nav.focusChat', () => focusZone('chat', { intent: 'keyboard' }));
   useAction('nav.nextZone', focusNextZone, { enabled: () => isTabFree() && hasNextZone() });
-  useAction('nav.goBack', goBack);
-  useAction('nav.goBackAlt', goBack);
-  useAction('nav.goForward', goForward);
-  useAction('nav.goForwardAlt', goForward);
+
+  /** Keeps the focus in the chat if it is there. The message field of the next session then gets it. */
+  function keepingChat(go: () => void): void {
+    if (document.activeElement?.closest('[data-focus-zone=chat]')) focusZone('chat', { intent: 'click' });
+    go();
+  }
+  useAction('nav.goBack', () => keepingChat(goBack));
+  useAction('nav.goBackAlt', () => keepingChat(goBack));
+  useAction('nav.goForward', () => keepingChat(goForward));
+  useAction('nav.goForwardAlt', () => keepingChat(goForward));
 
   useAction('chat.stopProcessing', () => handleEscapePress() && stopShownSession(), {
     enabled: () => !hasOpenOverlay() && shownSession()?.isProcessing === true,
