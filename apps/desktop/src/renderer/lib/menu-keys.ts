@@ -1,4 +1,5 @@
-const ENTRY = ':is([role^=menuitem], [role=option])';
+/** The entries of the library's menus and selection lists. Our own lists of options are reached with the Tab key. */
+const ENTRY = ':is([role^=menuitem], [role=option])[data-radix-collection-item]';
 
 /** The keys that move through a menu, with the index of the entry to which they lead. */
 const DESTINATIONS: Partial<Record<string, (index: number, count: number) => number>> = {
@@ -9,7 +10,7 @@ const DESTINATIONS: Partial<Record<string, (index: number, count: number) => num
 };
 
 /**
- * Moves the focus to another entry of a menu or a list of options. The library would do this with a timer. In a busy
+ * Moves the focus to another entry of a menu or a selection list. The library would do this with a timer. In a busy
  * window, a second quick key would then start from the old entry, and Enter would choose the wrong one.
  */
 export function moveInMenu(event: KeyboardEvent): void {

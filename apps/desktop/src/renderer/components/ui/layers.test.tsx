@@ -2,9 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, test, vi } from 'vitest';
 import { ModalProvider } from '@/context/modal.tsx';
 import { moveInMenu } from '@/lib/menu-keys.ts';
-import { OptionList } from '@/components/settings/option-list.tsx';
 import { confirm, ConfirmHost } from './confirm.tsx';
-import { Popover } from './popover.tsx';
 import { RenameDialog } from './rename-dialog.tsx';
 import {
   ContextMenu,
@@ -109,16 +107,4 @@ test('quick arrow keys in a menu all count, and skip what is disabled', () => {
   expect(focused()).toBe('アーカイブ');
   press('End');
   expect(focused()).toBe('削除');
-});
-
-test('the arrow keys move through the options of a setting', () => {
-  const options = ['Explore', 'Ask', 'Execute'].map((name) => ({ value: name, label: name }));
-  render(
-    <Popover open>
-      <OptionList label="モード" value="Explore" options={options} onChoose={() => {}} emptyText="" width={200} />
-    </Popover>,
-  );
-  press('ArrowDown');
-  press('ArrowDown');
-  expect(focused()).toBe('Execute');
 });
