@@ -206,18 +206,12 @@ test('the steps of an answer open below the clicked line, which does not move', 
   await send(page, 'Take steps');
   await page.getByText('All steps taken.').waitFor();
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
-  await openSession(page, 'short');
-  await openSession(page, 'long'); // shows the end of the answer at the bottom
   const line = page.locator('[aria-expanded]', { hasText: 'Steps Completed' }).last();
   const place = await placeAtRest(line);
   for (const isOpen of [true, false]) {
     await line.click();
     await expect.poll(() => line.getAttribute('aria-expanded')).toBe(String(isOpen));
     expect(await placeAtRest(line)).toBe(place);
-    if (!isOpen) continue;
-    await composer(page).fill('A comment\non these\nsteps\nin many\nlines');
-    expect(await placeAtRest(line)).toBe(place);
-    await composer(page).fill('');
   }
 });
 

@@ -16,11 +16,8 @@ const MAX_FRAME_MS = 35;
  * small steps.
  */
 const PULL_MS = 150;
-/**
- * After a click, a part of the content opens or closes for at most this time, or for this many frames if they are slow.
- */
+/** The time that a part of the content needs to open or close after a click. */
 const TOGGLE_MS = 400;
-const TOGGLE_FRAMES = 12;
 /** When the content gets shorter, at least this many pixels of it stay in view. */
 const MIN_VISIBLE = 100;
 
@@ -48,10 +45,7 @@ export class ScrollFollower {
   #lastZoom = 0;
   #settledAt = 0;
   #pulledAt = 0;
-  /** The next frame of the time in which a part of the content opens or closes. Otherwise 0. */
-  #toggle = 0;
-  /** Whether a click has pushed the end out of view. The view then stays in its place until the next content arrives. */
-  #isHeld = false;
+  #toggledAt = -TOGGLE_MS;
   #glide = 0;
 
   constructor(viewport: HTMLElement, content: HTMLElement, onNearTop?: () => void) {
@@ -80,7 +74,6 @@ export class ScrollFollower {
     this.#listeners.abort();
     this.#sizes.disconnect();
     cancelAnimationFrame(this.#glide);
-    cancelAnimationFrame(this.#toggle);
     this.#floor.remove();
     this.#viewport.style.position = '';
     this.#viewport.style.overflowAnchor = '';
@@ -113,16 +106,9 @@ export class ScrollFollower {
    */
   #clicked({ target }: MouseEvent): void {
     if (!(target instanceof Element && target.closest('[aria-expanded]'))) return;
+    this.#toggledAt = performance.now();
     cancelAnimationFrame(this.#glide);
-    cancelAnimationFrame(this.#toggle);
     this.#glide = 0;
-    const start = performance.now();
-    let frames = 0;
-    const step = () => {
-      const isOver = frames++ > TOGGLE_FRAMES && performance.now() - start > TOGGLE_MS;
-      this.#toggle = isOver ? 0 : requestAnimationFrame(step);
-    };
-    step();
   }
 
   // The view stops following the end only if the reader scrolls up. The distance to the end cannot decide this, because
@@ -163,9 +149,7 @@ export class ScrollFollower {
     this.#moveFloor(Math.min(scrollTop, this.#content.offsetHeight - visible));
     this.#noticeMove();
     const growth = this.#growthAboveText();
-    if (this.#toggle) this.#isHeld = this.#distance > END_DISTANCE;
-    else if (entries.some(({ target }) => target === this.#content)) this.#isHeld = false;
-    if (!this.#isFollowing || this.#toggle || this.#isHeld) return;
+    if (!this.#isFollowing || performance.now() - this.#toggledAt < TOGGLE_MS) return;
     const hasViewportChanged = entries.some(({ target }) => target === this.#viewport);
     if (hasViewportChanged || !isSettled) return this.#moveTo(this.#viewport.scrollHeight);
     // A row above the last card was added or removed. Scrolls by its height at once, so that the card does not move.
@@ -214,7 +198,6 @@ export class ScrollFollower {
 
   #setFollowing(isFollowing: boolean): void {
     this.#isFollowing = isFollowing;
-    this.#isHeld = false;
     // Scroll anchoring keeps the text in place while somebody reads it. It is off while the view follows the end,
     // because its corrections would look like scrolling by the reader.
     this.#viewport.style.overflowAnchor = isFollowing ? 'none' : 'auto';
