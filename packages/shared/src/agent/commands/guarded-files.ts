@@ -122,14 +122,11 @@ export class GuardedFiles {
     const found: string[] = [];
     const linked = new Set<string | null>();
     const waiting = this.#isExplore ? this.expand(path, folder).filter(isFolder) : [];
-    // The loop also visits the folders that it appends. So the upper folders come first, before the limit ends it.
-    for (const [index, place] of waiting.entries()) {
-      if (index > MAX_PROJECT_FOLDERS) break;
+    for (const { place, entries } of foldersIn(waiting, MAX_PROJECT_FOLDERS)) {
       // The real path is checked, because `folder` can be a link to `.git`, as in `grep -r x folder`. Its links are
       // followed once for each place and not for each file, which would take several times as long.
       const realPlace = this.#follow(place);
-      for (const entry of list(place)) {
-        const inside = `${place}/${entry.name}`;
+      for (const { entry, inside } of entries) {
         if (!entry.isDirectory() && hasKeys(entry.isFile() ? `${realPlace}/${entry.name}` : inside)) found.push(inside);
         if (entry.isDirectory() && !FOREIGN_FOLDER.test(entry.name)) waiting.push(inside);
         if (!followsLinks || !entry.isSymbolicLink()) continue;
@@ -174,10 +171,8 @@ export class GuardedFiles {
    */
   isNamedIn(path: string, folder: string): boolean {
     const waiting = toAbsolute(path, folder);
-    for (const [index, place] of waiting.entries()) {
-      if (index > MAX_FOLDERS) break;
-      for (const entry of list(place)) {
-        const inside = `${place}/${entry.name}`;
+    for (const { entries } of foldersIn(waiting, MAX_FOLDERS)) {
+      for (const { entry, inside } of entries) {
         if (entry.isDirectory()) waiting.push(inside);
         else if (entry.isSymbolicLink() && this.#isLinkToGuarded(inside)) return true;
         // `xargs` splits the name `a .env` at its space and reads the file `.env`. It also removes quotes from names.
@@ -241,6 +236,17 @@ export class GuardedFiles {
   /** Returns the path itself if its links form a circle, because no program can open it then. */
   #follow(path: string): string {
     return followLinks(path, this.#folders) ?? path;
+  }
+}
+
+/**
+ * Lists the content of the folders in `waiting`. The caller appends the folders that it finds to this list. So the upper
+ * folders come first, before the limit ends the search.
+ */
+function* foldersIn(waiting: readonly string[], maxFolders: number) {
+  for (const [index, place] of waiting.entries()) {
+    if (index > maxFolders) return;
+    yield { place, entries: list(place).map((entry) => ({ entry, inside: `${place}/${entry.name}` })) };
   }
 }
 
