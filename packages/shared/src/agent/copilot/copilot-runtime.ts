@@ -315,8 +315,11 @@ export class CopilotRuntime implements Runtime {
     };
     const unsubscribe = this.#listen(tell, (event, adapter) => {
       // Messages that the runtime writes itself have a source.
-      if (event.type === 'user.message' && !event.data.source) onDelivered?.();
-      if (event.type === 'assistant.turn_start') stopWaiting();
+      const isDelivery = event.type === 'user.message' && !event.data.source;
+      if (isDelivery) onDelivered?.();
+      // The start of a turn does not show that a message is being answered. Before the delivery, the runtime can begin a
+      // turn of its own about a background command, which `#stopBetweenTurns` ends.
+      if (onDelivered ? isDelivery : event.type === 'assistant.turn_start') stopWaiting();
       if (event.type === 'session.error') failure = mapSessionError(event.data);
       // Before the message is accepted, an idle event belongs to the previous turn.
       if (isWaiting && !failure) return;
