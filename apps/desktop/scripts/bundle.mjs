@@ -1,3 +1,4 @@
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { basename, dirname, extname } from 'node:path';
 import { build } from 'esbuild';
 
@@ -24,7 +25,7 @@ const ownPackagesOnly = {
  */
 export async function bundleForNode(entry, outfile) {
   const extension = extname(outfile);
-  await build({
+  const { outputFiles } = await build({
     entryPoints: [{ in: entry, out: basename(outfile, extension) }],
     outdir: dirname(outfile),
     outExtension: { '.js': extension },
@@ -37,5 +38,13 @@ export async function bundleForNode(entry, outfile) {
     sourcemap: true,
     logLevel: 'warning',
     plugins: [ownPackagesOnly],
+    write: false,
   });
+  // Each file is replaced at once. Another process that starts the same program would otherwise read half of it.
+  for (const { path, contents } of outputFiles) {
+    const temporary = `${path}.${process.pid}`;
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(temporary, contents);
+    renameSync(temporary, path);
+  }
 }
