@@ -49,9 +49,8 @@ export class ConversationMemory {
    * Called when a turn has ended. Keeps its message if the runtime has not received it, with two exceptions: the session
    * quotes a message that the user has stopped, and a message that the runtime has refused would be refused again.
    */
-  endTurn(turn: EndedTurn, wasSent: boolean): void {
+  endTurn(turn: EndedTurn, isRefused = false): void {
     if (turn.isDelivered || turn.isCommand || turn.stopReason === 'user_stop') return;
-    const isRefused = wasSent && !turn.stopReason;
     this.undelivered = isRefused ? undefined : turn;
   }
 

@@ -126,7 +126,7 @@ export class ClaudeAgent extends BaseAgent {
       yield* this.#tellFailure(error);
     } finally {
       turn.run?.kill(); // the caller may have stopped reading in the middle of the turn
-      this.conversation.endTurn(turn, Boolean(turn.run));
+      this.conversation.endTurn(turn);
       this.#turn = undefined;
     }
   }

@@ -84,7 +84,7 @@ export class CopilotRuntime implements Runtime {
 
   async isAlive(): Promise<boolean> {
     try {
-      return !this.#isKilled && Boolean(await Promise.race([this.#client?.ping(), this.#life.promise]));
+      return Boolean(await this.#whileAlive((client) => client.ping()));
     } catch {
       return false;
     }

@@ -152,16 +152,19 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   /** Runs the turn and reports its failure as an event. Never rejects. */
   async #run(turn: KeptRuntimeTurn): Promise<void> {
     const { events } = turn;
+    let isRefused = false;
     try {
       await this.#answer(turn);
     } catch (failure) {
       if (!turn.stopReason) events.enqueue(this.#toEvent(failure));
+      const isAlive = await turn.runtime?.isAlive();
+      isRefused = Boolean(isAlive) && !turn.stopReason;
       // The commands of a runtime that has died are ended too, because the user sees their calls as failed.
-      if (turn.runtime && !(await turn.runtime.isAlive())) await this.#keeper.end();
+      if (isAlive === false) await this.#keeper.end();
     }
     await turn.followUp;
     await turn.stopped;
-    this.conversation.endTurn(turn, Boolean(turn.runtime));
+    this.conversation.endTurn(turn, isRefused);
     this.#turn = undefined;
     this.#keeper.rest();
     if (turn.stopReason === 'user_stop') events.enqueue({ type: 'status', message: 'Interrupted' });

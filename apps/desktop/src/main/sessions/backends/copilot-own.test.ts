@@ -127,6 +127,23 @@ test('a message is answered that is sent while the runtime reports the end of a 
   expect(inWords(answer).at(-1)).toBe('assistant: Yes, I am');
 });
 
+test('a message is answered that is sent while the idle runtime dies', async () => {
+  const chat = await TestChat.start(stage, 'allow-all');
+  await chat.send('Hello');
+  const runtimes = chat.processes().filter(({ commandLine }) => copilot.program.test(commandLine));
+  const signal = (name: NodeJS.Signals) => runtimes.forEach(({ pid }) => process.kill(pid, name));
+  const ping = vi.spyOn(CopilotClient.prototype, 'ping');
+  onTestFinished(() => ping.mockRestore());
+  // Stops the runtime first, because it could otherwise answer the ping before it dies.
+  ping.mockImplementationOnce(function (this: CopilotClient) {
+    signal('SIGSTOP');
+    const pong = this.ping();
+    setTimeout(signal, 100, 'SIGKILL');
+    return pong;
+  });
+  expect(inWords(await chat.send('Are you there?'))).toEqual(['assistant: ok']);
+});
+
 test('a turn continues after a command for which the runtime did not wait, because it took more than half a minute', async () => {
   const chat = await TestChat.start(stage, 'allow-all');
   provider.use({ when: 'completed', reply: { text: 'The tests are done' } });
