@@ -130,16 +130,12 @@ test('a message is answered that is sent while the runtime reports the end of a 
 test('a message is answered that is sent while the idle runtime dies', async () => {
   const chat = await TestChat.start(stage, 'allow-all');
   await chat.send('Hello');
-  const runtimes = chat.processes().filter(({ commandLine }) => copilot.program.test(commandLine));
-  const signal = (name: NodeJS.Signals) => runtimes.forEach(({ pid }) => process.kill(pid, name));
   const ping = vi.spyOn(CopilotClient.prototype, 'ping');
   onTestFinished(() => ping.mockRestore());
-  // Stops the runtime first, because it could otherwise answer the ping before it dies.
-  ping.mockImplementationOnce(function (this: CopilotClient) {
-    signal('SIGSTOP');
-    const pong = this.ping();
-    setTimeout(signal, 100, 'SIGKILL');
-    return pong;
+  ping.mockImplementationOnce(() => {
+    for (const { pid, commandLine } of chat.processes())
+      if (copilot.program.test(commandLine)) process.kill(pid, 'SIGKILL');
+    return new Promise(() => {}); // like a ping that is on its way when the runtime dies
   });
   expect(inWords(await chat.send('Are you there?'))).toEqual(['assistant: ok']);
 });
