@@ -133,8 +133,7 @@ test('a message is answered that is sent while the idle runtime dies', async () 
   const ping = vi.spyOn(CopilotClient.prototype, 'ping');
   onTestFinished(() => ping.mockRestore());
   ping.mockImplementationOnce(() => {
-    for (const { pid, commandLine } of chat.processes())
-      if (copilot.program.test(commandLine)) process.kill(pid, 'SIGKILL');
+    chat.killRuntime();
     return new Promise(() => {}); // like a ping that is on its way when the runtime dies
   });
   expect(inWords(await chat.send('Are you there?'))).toEqual(['assistant: ok']);

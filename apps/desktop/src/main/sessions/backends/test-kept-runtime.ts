@@ -24,7 +24,7 @@ export function testKeptRuntime(stage: Stage): void {
     await expect.poll(command).toBeDefined();
     vi.advanceTimersByTime(30 * MINUTE_MS);
     process.kill(command()?.pid ?? NaN, 'SIGKILL');
-    expect(chat.processes().filter(({ commandLine }) => backend.program.test(commandLine))).toHaveLength(1);
+    expect(chat.runtimes()).toHaveLength(1);
 
     const leftAfterTenMinutes = () => {
       vi.advanceTimersByTime(10 * MINUTE_MS);

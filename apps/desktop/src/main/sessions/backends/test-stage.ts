@@ -73,16 +73,16 @@ export class TestChat {
   sessions = this.#startManager();
   id = '';
   workspaceId = '';
-  readonly #provider: FakeProvider;
+  readonly #stage: Stage;
 
-  private constructor(provider: FakeProvider) {
-    this.#provider = provider;
+  private constructor(stage: Stage) {
+    this.#stage = stage;
   }
 
-  static async start({ backend, provider }: Stage, permissionMode: PermissionMode, llmConnection = SLUG) {
-    provider.reset();
-    await backend.signIn(SLUG, KEY);
-    const chat = new TestChat(provider);
+  static async start(stage: Stage, permissionMode: PermissionMode, llmConnection = SLUG) {
+    stage.provider.reset();
+    await stage.backend.signIn(SLUG, KEY);
+    const chat = new TestChat(stage);
     onTestFinished(() => chat.sessions.cleanup());
     chat.workspaceId = addWorkspace({ name: 'Work', rootPath: chat.root }).id;
     const fields = { llmConnection, permissionMode, workingDirectory: chat.project };
@@ -113,7 +113,7 @@ export class TestChat {
 
   /** Sends a message. Returns the messages that were added after it. */
   async send(text: string, reply?: Step | Step[]): Promise<Message[]> {
-    if (reply) this.#provider.use({ when: text, reply });
+    if (reply) this.#stage.provider.use({ when: text, reply });
     const before = (await this.messages()).length;
     await this.sessions.sendMessage(this.id, text);
     return (await this.messages()).slice(before + 1);
@@ -131,7 +131,7 @@ export class TestChat {
 
   /** The latest request to the model, as JSON. */
   lastRequest(): string {
-    return JSON.stringify(this.#provider.requests.findLast(({ turn }) => turn)?.body);
+    return JSON.stringify(this.#stage.provider.requests.findLast(({ turn }) => turn)?.body);
   }
 
   has(name: string): boolean {
@@ -140,6 +140,18 @@ export class TestChat {
 
   processes() {
     return findProcessesWith(`ZORVA_SESSION_DIR=${this.folder}`);
+  }
+
+  /** The processes of the runtime itself, without the commands that it runs. */
+  runtimes() {
+    return this.processes().filter(({ commandLine }) => this.#stage.backend.program.test(commandLine));
+  }
+
+  /** Returns the ids of the killed processes. */
+  killRuntime(): number[] {
+    const pids = this.runtimes().map(({ pid }) => pid);
+    for (const pid of pids) process.kill(pid, 'SIGKILL');
+    return pids;
   }
 
   async addSource(slug: string, fields: object, isOn = true): Promise<void> {
