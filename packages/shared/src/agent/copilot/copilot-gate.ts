@@ -47,11 +47,14 @@ export function createGate(
 
   /**
    * Translates a call from the hook's input. In that input, an MCP tool has the name "<server>-<tool>". Both parts can
-   * contain hyphens, so the runtime's list of tools is needed to separate them.
+   * contain hyphens, so the runtime's list of tools is needed to separate them. Returns null if the list does not
+   * contain the tool, for example because its source was switched off.
    */
-  async function translate({ toolName, toolArgs }: CopilotCall, cwd: string): Promise<ToolCall> {
+  async function translate({ toolName, toolArgs }: CopilotCall, cwd: string): Promise<ToolCall | null> {
     const list = toolName.includes('-') ? await getSession()?.rpc.tools.getCurrentMetadata() : undefined;
-    const { mcpServerName, mcpToolName } = list?.tools?.find(({ name }) => name === toolName) ?? {};
+    const tool = list?.tools?.find(({ name }) => name === toolName);
+    if (list?.tools && !tool) return null;
+    const { mcpServerName, mcpToolName } = tool ?? {};
     const call = translateCall({ toolName, toolArgs, mcpServerName, mcpToolName }, cwd);
     // `translateCall` uses the name "Bash" for all shells, as the pages do. The permission check must know the real
     // shell.
@@ -63,6 +66,11 @@ export function createGate(
     async onPreToolUse(input) {
       try {
         const call = await translate(input, input.workingDirectory);
+        // The hook also runs for missing tools. The other runtimes report them without a question to the user.
+        if (!call) {
+          const permissionDecisionReason = `No such tool available: ${input.toolName}`;
+          return { permissionDecision: 'deny', permissionDecisionReason };
+        }
         const verdict = await judge(call, input.workingDirectory);
         if (verdict.kind === 'refuse') return { permissionDecision: 'deny', permissionDecisionReason: verdict.reason };
         passed.add(keyOf(input.toolName, input.toolArgs));

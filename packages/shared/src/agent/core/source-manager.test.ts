@@ -73,6 +73,8 @@ test.each([
   ['Task', 'no tool available:mcp__crm__find__all', 'mcp__crm__find__all'],
   ['', 'Tool "mcp__crm__find" not found', 'mcp__crm__find'],
   ['mcp__crm__find', 'Something else', 'mcp__crm__find'],
+  ['mcp__crm__find', 'User denied permission', null],
+  ['mcp__crm__find', '[ERROR] MCP write operations are blocked in Safe Mode.', null],
   ['mcp__crm__find', 'No such tool available: mcp__mail__send', null],
   ['mcp__crm', '', null],
   ['Bash', 'Tool "mcp__crm__find" not found', null],

@@ -2,6 +2,7 @@ import type { LoadedSource } from '@zorva-agent/core';
 import { getAuthToolName, sourceNeedsAuthentication } from '../../auth/index.ts';
 import { asAttribute, asFact } from '../../prompts/index.ts';
 import { createLogger, findMissingToolSource, toServerName } from '../../utils/index.ts';
+import { isRefusal } from '../gate/index.ts';
 
 const log = createLogger('agent');
 
@@ -88,8 +89,12 @@ export class SourceManager {
     return [block, ...this.#allSources.filter(isIntended).flatMap(formatIssue)].join('\n\n');
   }
 
-  /** Returns the source of a failed tool call if that source exists but is not active. */
+  /**
+   * Returns the source of a failed tool call if that source exists but is not active. Returns null for a refused call, so
+   * that a "no" does not activate the source.
+   */
   detectInactiveSourceToolError(calledTool: string, errorText: string): InactiveSourceToolError | null {
+    if (isRefusal(errorText)) return null;
     const toolName =
       /No (?:such )?tool available:\s*([^\s<]+)/i.exec(errorText)?.[1] ||
       calledTool ||

@@ -1,7 +1,7 @@
 import type { BasePermissionRequest } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { createLogger, findToolSource, firstFreeName } from '../../utils/index.ts';
-import { parseMcpName, type Question, type ToolHints } from '../gate/index.ts';
+import { DENIED, parseMcpName, type Question, type ToolHints } from '../gate/index.ts';
 import type { PermissionManager } from '../permission-manager.ts';
 import type { PromptBuilderConfig } from './prompt-builder.ts';
 import type { SourceManager } from './source-manager.ts';
@@ -74,7 +74,7 @@ export class ToolJudge {
     ];
     const description = `${what}: ${command}`;
     const isAllowed = await this.ask({ requestId, toolName, type, command, links, covers, description, input });
-    if (!isAllowed) return { kind: 'refuse', reason: 'User denied permission' };
+    if (!isAllowed) return { kind: 'refuse', reason: DENIED };
     // A link may have been changed while the user was reading. The call would then change a file that they did not see.
     const current = permissionManager.evaluateToolCall(toolName, input, folder, hints);
     if (current.kind === 'ask' && filesIn(current) !== filesIn(judgement)) {

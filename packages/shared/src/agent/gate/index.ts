@@ -3,6 +3,7 @@ export * from './explore-mode.ts';
 export { judgeGuardedCall, leaveOutProjectKeys } from './guarded-calls.ts';
 export { DISALLOWED_TOOLS } from './harmless-tools.ts';
 export * from './mcp-tools.ts';
+export { DENIED, isRefusal } from './refusals.ts';
 export {
   parseMcpName,
   toolHintsSchema,

@@ -5,7 +5,14 @@ import type { ApiCall } from './api-calls.ts';
 import { shellOf, type SessionContext } from './tool-call.ts';
 import { isInSession } from './write-access.ts';
 
-// Messages to the model when Explore mode refuses its call. They tell the model how it can continue.
+// Messages to the model when its call is refused. Those of Explore mode tell the model how it can continue.
+
+export const DENIED = 'User denied permission';
+
+/** Checks whether the result of a failed call says that the call was refused. */
+export function isRefusal(result: string): boolean {
+  return result === DENIED || result.startsWith('[ERROR] ');
+}
 
 type Rules = Pick<MergedPermissionsConfig, 'displayName' | 'shortcutHint'>;
 

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { once } from 'node:events';
 import { toServerName } from '@zorva-agent/shared/utils';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
+import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { expect, onTestFinished, test } from 'vitest';
 import { filesWith, inWords, KEY, TestChat, type Stage } from './test-stage.ts';
 
@@ -112,6 +113,23 @@ export function testPermissions(stage: Stage): void {
     expect(chat.questions.map((question) => question.command)).toEqual(asked);
     expect(chat.questions.some(({ isOnceOnly }) => isOnceOnly)).toBe(false);
     expect(['no', 'never', ...'abcde'].filter((name) => chat.has(name))).toEqual([...'abcde']);
+  });
+
+  test('the call of a disabled source is asked about once, after the source was enabled', async () => {
+    const chat = await TestChat.start(stage, 'ask');
+    await chat.addMcpSource({}, false);
+    provider.use(
+      { when: 'my-src activated', reply: [{ tool: sum }, { text: 'I could not' }] },
+      { when: 'Add them', reply: [{ tool: sum }, { hang: true }] },
+    );
+    await chat.send('Add them');
+    await eventually(async () =>
+      expect(inWords(await chat.messages()).slice(-2)).toEqual([
+        'tool: User denied permission',
+        'assistant: I could not',
+      ]),
+    );
+    expect(chat.questions).toMatchObject([{ type: 'mcp_mutation', command: 'my-src/get-sum' }]);
   });
 
   test('Execute allows everything except an invalid configuration file, and no secret becomes visible', async () => {
