@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { writeFile } from '../utils/test-folders.ts';
 import { keepOutOfCommits } from './private-files.ts';
@@ -13,6 +14,18 @@ const run = (folder: string, ...args: string[]) =>
 
 /** Returns the files that the next commit would contain. */
 const uncommitted = (folder: string) => run(folder, 'ls-files', '--others', '--exclude-standard').split('\n');
+
+const runtimeFolder = dirname(createRequire(import.meta.url).resolve('@anthropic-ai/claude-agent-sdk'));
+const searchProgram = join(runtimeFolder, 'vendor/ripgrep', `${process.arch}-${process.platform}`, 'rg');
+
+/** Returns the files that the search program of an agent reads. */
+const search = (folder: string, ...places: string[]) =>
+  execFileSync(searchProgram, ['--files', '--sort=path', ...places], {
+    cwd: folder,
+    encoding: 'utf8',
+  })
+    .trim()
+    .split('\n');
 
 function fillWorkspace(rootPath: string): void {
   for (const file of ['labels/config.json', 'sessions/one/session.jsonl', 'events.jsonl']) {
@@ -37,6 +50,24 @@ test.each([
   }
   expect(uncommitted(rootPath)).toEqual(['labels/config.json']);
 });
+
+test.each(['new', 'from an earlier version'])(
+  'a search finds the files of a session only if it starts in the folder of the session (%s)',
+  async (kind) => {
+    const rootPath = mkdtempSync(join(homedir(), 'repository-'));
+    fillWorkspace(rootPath);
+    run(rootPath, 'init');
+    const session = join(rootPath, 'sessions/one');
+    writeFile(join(session, 'attachments/report.md'), '{}');
+    if (kind !== 'new') writeFile(join(rootPath, 'sessions/.gitignore'), '*\n');
+    await keepOutOfCommits(rootPath);
+    const files = ['attachments/report.md', 'session.jsonl'];
+    expect(search(session)).toEqual(files);
+    expect(search(rootPath, session)).toEqual(files.map((file) => join(session, file)));
+    expect(search(rootPath)).toEqual(['labels/config.json']);
+    expect(uncommitted(rootPath)).toEqual(['labels/config.json']);
+  },
+);
 
 test('new conversations stay visible in a repository that already contains some, also in a worktree', async () => {
   const repository = mkdtempSync(join(homedir(), 'repository-'));

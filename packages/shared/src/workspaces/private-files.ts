@@ -9,6 +9,14 @@ const log = createLogger('workspaces');
 export const EVENT_LOG_FILE = 'events.jsonl';
 
 /**
+ * Ignores the sessions' folders, but no name inside them. So a search of the repository leaves the sessions out, and a
+ * search that starts in a session's folder finds all of its files.
+ */
+const IGNORED_SESSIONS = '/*\n';
+/** Earlier versions wrote this pattern, which also hides a session's files from a search in its own folder. */
+const IGNORED_EVERYWHERE = '*\n';
+
+/**
  * Keeps conversations and the event log out of the commits of a repository that contains the workspace. Sources, skills,
  * statuses and labels stay visible, because people share them. So do the conversations if the repository already
  * contains some.
@@ -18,11 +26,13 @@ export async function keepOutOfCommits(rootPath: string): Promise<void> {
     const hasRepository = isInRepository(rootPath);
     const sessions = getWorkspaceSessionsPath(rootPath);
     const ignoreFile = join(sessions, '.gitignore');
-    if (isFolder(sessions) && !existsSync(ignoreFile)) {
+    if (existsSync(ignoreFile)) {
+      if (readFileSync(ignoreFile, 'utf8') === IGNORED_EVERYWHERE) atomicWriteFileSync(ignoreFile, IGNORED_SESSIONS);
+    } else if (isFolder(sessions)) {
       // Null if git fails. The next start then tries again, because the repository may contain conversations.
       const tracked = hasRepository ? await runGit(sessions, ['ls-files', '.']) : '';
       // The file also hides itself, and works if the repository is created later.
-      if (tracked === '') atomicWriteFileSync(ignoreFile, '*\n');
+      if (tracked === '') atomicWriteFileSync(ignoreFile, IGNORED_SESSIONS);
     }
     if (hasRepository) await excludeEventLog(rootPath);
   } catch (error) {
