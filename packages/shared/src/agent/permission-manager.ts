@@ -2,6 +2,8 @@ import type { PermissionMode } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { createLogger } from '../utils/index.ts';
 import {
+  askAbout,
+  changesPrompts,
   judgeGuardedCall,
   judgeInAskMode,
   judgeInExploreMode,
@@ -78,7 +80,7 @@ export class PermissionManager {
   #judge(mode: PermissionMode, call: ToolCall, session: SessionContext): ToolPermissionResult {
     const guarded = judgeGuardedCall(call, session, mode);
     if (guarded && mode !== 'safe') return guarded;
-    if (mode === 'allow-all') return { kind: 'allow' };
+    if (mode === 'allow-all') return changesPrompts(call) ? askAbout(call, session) : { kind: 'allow' };
     if (mode === 'ask') return judgeInAskMode(call, session, this.#alwaysAllowed);
     const judged = judgeInExploreMode(call, session);
     // If both refuse the call, the second reason helps the agent more, because the search for secrets has to guess what

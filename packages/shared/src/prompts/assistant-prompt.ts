@@ -113,7 +113,7 @@ Read the document before you change anything that it covers. Never guess a schem
 
 const USER_PREFERENCES = `## User preferences
 
-When you learn something about the user that later conversations should know (name, time zone, location, language, a lasting wish), offer to save it, and do so with \`update_user_preferences\`. Where you do not have that tool, the user can enter the same in the settings. New \`notes\` replace the old ones: repeat what still holds. They wait for the user's consent, except in ${allowAll.displayName} mode, and are refused in ${safe.displayName} mode. You see the change from the next session on.`;
+When you learn something about the user that later conversations should know (name, time zone, location, language, a lasting wish), offer to save it, and do so with \`update_user_preferences\`. Where you do not have that tool, the user can enter the same in the settings. New \`notes\` replace the old ones: repeat what still holds. They wait for the user's consent. You see the change from the next session on.`;
 
 const interactionGuidelines = (backendName: string) => `## Interaction Guidelines
 

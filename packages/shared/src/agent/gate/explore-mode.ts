@@ -7,7 +7,7 @@ import {
 } from '../commands/index.ts';
 import { isApiCallAllowedWithConfig, readApiCall } from './api-calls.ts';
 import { askAbout } from './ask-mode.ts';
-import { isHarmless, isScript } from './harmless-tools.ts';
+import { asksEachTime, isHarmless } from './harmless-tools.ts';
 import { isReadOnlyMcpToolWithConfig } from './mcp-tools.ts';
 import {
   explainApiCall,
@@ -30,13 +30,13 @@ import { matchesAllowedWritePath, mayWriteInSession } from './write-access.ts';
 
 /**
  * In Explore mode, a call may change only the session's own folders and what a rule allows. The user is asked only about
- * scripts.
+ * scripts, and about texts in their preferences.
  */
 export function judgeInExploreMode(call: ToolCall, session: SessionContext): ToolPermissionResult {
   const rules = permissionsConfigCache.getMergedConfig(session);
   const reason = findObjection(call, rules, session);
   if (reason === null) return { kind: 'allow' };
-  return isScript(call) && !isBlocked(call.name, rules) ? askAbout(call, session) : { kind: 'refuse', reason };
+  return asksEachTime(call) && !isBlocked(call.name, rules) ? askAbout(call, session) : { kind: 'refuse', reason };
 }
 
 /** Checks outside a session whether a tool of an MCP source may run in Explore mode. */

@@ -66,9 +66,14 @@ export function asksEachTime(call: ToolCall): boolean {
 }
 
 /**
- * Allows only what can be a name, a place, a language or a time zone. Other texts could contain a stranger's
- * instructions, and would be part of every later session's prompt.
+ * Checks for a text that would be part of every later session's prompt, where it could be a stranger's instructions. The
+ * user must see it first in every mode.
  */
+export function changesPrompts(call: ToolCall): boolean {
+  return call.name === PREFERENCES_TOOL && !isPlainPreference(call);
+}
+
+/** Allows only what can be a name, a place, a language or a time zone. */
 function isPlainPreference({ name, input: { notes, ...facts } }: ToolCall): boolean {
   return name === PREFERENCES_TOOL && !notes && Object.values(facts).every(isName);
 }

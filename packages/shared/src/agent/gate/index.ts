@@ -1,7 +1,7 @@
-export { judgeInAskMode } from './ask-mode.ts';
+export { askAbout, judgeInAskMode } from './ask-mode.ts';
 export * from './explore-mode.ts';
 export { judgeGuardedCall, leaveOutProjectKeys } from './guarded-calls.ts';
-export { DISALLOWED_TOOLS } from './harmless-tools.ts';
+export { changesPrompts, DISALLOWED_TOOLS } from './harmless-tools.ts';
 export * from './mcp-tools.ts';
 export { DENIED, isRefusal } from './refusals.ts';
 export {
