@@ -33,6 +33,12 @@ const FILES = {
   'b.txt': 'x\n',
   'a.json': '{ "name": "a" }\n',
   'a.xml': '<a/>\n',
+  // a page with a picture of one pixel
+  'a.pdf':
+    '%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>\nendobj\n2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>\nendobj\n' +
+    '3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<</XObject<</I 4 0 R>>>>/Contents 5 0 R>>\nendobj\n' +
+    '4 0 obj<</Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Length 1>>' +
+    'stream\nx\nendstream\nendobj\n5 0 obj<</Length 5>>stream\n/I Do\nendstream\nendobj\ntrailer<</Root 1 0 R>>\n',
   'a.yml': 'x: 1\n',
   'Cargo.toml': '[package]\nname = "a"\nversion = "0.1.0"\n',
   'src/main.rs': 'fn main() {}\n',

@@ -3,6 +3,10 @@ import { describeAttachment } from '../../prompts/index.ts';
 import type { SentAttachment } from '../backend/types.ts';
 import type { RuntimeMessage } from './types.ts';
 
+/** The runtimes cannot open a PDF by themselves. */
+const HOW_TO_READ_PDF =
+  '[`pdftotext FILE -` prints its text. If this program is missing, tell the user to install Poppler (on Linux poppler-utils), so that you can read PDF files.]';
+
 const THINKING_TO_EFFORT = { off: 'low', think: 'medium', max: 'high' } as const;
 
 /**
@@ -28,8 +32,8 @@ function describe(file: SentAttachment): string {
   const { name, mimeType, markdownPath } = file;
   const path = pathOf(file);
   if (!path) return '';
-  const kind = isImage(file) ? 'image' : mimeType === 'application/pdf' ? 'PDF' : 'file';
-  return describeAttachment(kind, name, path, markdownPath);
+  if (mimeType === 'application/pdf') return `${describeAttachment('PDF', name, path)}\n${HOW_TO_READ_PDF}`;
+  return describeAttachment(isImage(file) ? 'image' : 'file', name, path, markdownPath);
 }
 
 function pathOf(file: SentAttachment): string | undefined {

@@ -40,6 +40,8 @@ export const fileRules: Record<string, Rule> = {
 
   awk: readingAwk,
   sed: readingSed,
+  pdftotext: readingPdf,
+  pdfimages: listingImages,
   sort: never('-o --output --compress-program --files0-from', '-k -t -S -T'),
   uniq: atMost(1, 'The second file is written to. Name one file', '-f -s -w'),
   yq: all(
@@ -82,6 +84,19 @@ function loadsNoFile(args: readonly Word[]): string | undefined {
   return args.some(({ text }) => /\bload|\beval\b(?!(?:-all)?$)/.test(text))
     ? '`load` and `eval` can read any file. Name the files behind the expression'
     : undefined;
+}
+
+/** Allows `pdftotext FILE -`, which prints the text. Without the `-`, it writes a file beside the document. */
+export function readingPdf(args: readonly Word[]): string | undefined {
+  const [file, output] = args.slice(-2);
+  // The word before the `-` must be no switch, because some switches would take the `-` as their value.
+  const isPrinting = output?.isExact && output.text === '-' && file && !file.text.startsWith('-');
+  return isPrinting ? hidesNoSwitch(args) : 'It would write a file. Write `pdftotext FILE -` to print the text';
+}
+
+export function listingImages([list, file, ...others]: readonly Word[]): string | undefined {
+  const isList = list?.isExact && list.text === '-list' && file?.isSingle && others.length === 0;
+  return isList ? undefined : 'It would write files. Write `pdfimages -list FILE`';
 }
 
 const SED_SWITCH = /^(?:-[nErsuz]*e?|--(?:|quiet|silent|regexp-extended|null-data))$/;

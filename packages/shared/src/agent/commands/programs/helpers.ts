@@ -1,7 +1,7 @@
 import type { Word } from '../words.ts';
 import { findPlaceholder, findXargsCommand, splitExec } from '../xargs.ts';
 import { readingAwk } from './awk-script.ts';
-import { readingSed } from './files.ts';
+import { listingImages, readingPdf, readingSed } from './files.ts';
 import { atMost, hidesNoSwitch, never, type Rule } from './rules.ts';
 
 // Small programs that are often combined with others. They only read, and are allowed without a permission rule.
@@ -18,6 +18,9 @@ const rules = new Map<string, Rule>([
   ...byName('awk gawk mawk', readingAwk),
   ['base64', never('-o --output', '-b -i -w')],
   ['sed', readingSed],
+  ...byName('pdfinfo pdffonts', anything),
+  ['pdftotext', readingPdf],
+  ['pdfimages', listingImages],
   ['xxd', atMost(1, 'The second file is written to', '-c -g -l -s -o -n')],
   ['command -v', hidesNoSwitch],
   ...byName('merge-base name-rev count-objects check-ignore for-each-ref', anything, 'git '),

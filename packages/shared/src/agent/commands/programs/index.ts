@@ -41,7 +41,7 @@ const OTHER_PROGRAMS = new Set(
     'perl java javac gcc g++ clang make cmake ninja ls cat head tail locate grep awk gawk cut tr wc tee xargs column',
     'split stat du df touch mkdir rmdir rm cp mv ln chmod chown env printenv echo printf timeout whoami id uname',
     'uptime free top kill pkill tar zip unzip gzip gunzip bzip2 xz zstd jq patch curl wget ssh scp sftp rsync ping',
-    'dig host netstat lsof openssl gpg ffmpeg ffprobe convert magick identify pandoc pdftotext pdfinfo sqlite3 psql',
+    'dig host netstat lsof openssl gpg ffmpeg ffprobe convert magick identify pandoc sqlite3 psql',
     'mysql redis-cli uv uvx ruff rustup tsc ollama tmux vim nvim nano',
   ].flatMap((names) => names.split(' ')),
 );
