@@ -33,6 +33,12 @@ const FILES = {
   'b.txt': 'x\n',
   'a.json': '{ "name": "a" }\n',
   'a.xml': '<a/>\n',
+  // an archive with the file `new`
+  'a.zip': Buffer.from(
+    'UEsDBBQAAAAAAAAAIQCDFtyMAQAAAAEAAAADAAAAbmV3eFBLAQIUAxQAAAAAAAAAIQCDFtyMAQAAAAEAAAADAAAAAAAA' +
+      'AAAAAACAAQAAAABuZXdQSwUGAAAAAAEAAQAxAAAAIgAAAAAA',
+    'base64',
+  ),
   // a page with a picture of one pixel
   'a.pdf':
     '%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>\nendobj\n2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>\nendobj\n' +
@@ -119,6 +125,7 @@ export function makeProject(folder: string): void {
     mkdirSync(join(folder, name, '..'), { recursive: true });
     writeFileSync(join(folder, name), content, { mode: 0o755 });
   }
+  execFileSync('tar', ['-czf', 'a.tar.gz', '-C', 'log', 'x'], { cwd: folder });
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@example.com', ...args], { cwd: folder });
   git('init', '--quiet', '--template=');

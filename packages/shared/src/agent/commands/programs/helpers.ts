@@ -2,7 +2,7 @@ import type { Word } from '../words.ts';
 import { findPlaceholder, findXargsCommand, splitExec } from '../xargs.ts';
 import { readingAwk } from './awk-script.ts';
 import { listingImages, readingPdf, readingSed } from './files.ts';
-import { atMost, hidesNoSwitch, never, type Rule } from './rules.ts';
+import { atMost, hidesNoSwitch, never, only, type Rule } from './rules.ts';
 
 // Small programs that are often combined with others. They only read, and are allowed without a permission rule.
 
@@ -14,6 +14,9 @@ const byName = (names: string, rule: Rule, program = '') =>
 const rules = new Map<string, Rule>([
   ...byName('true false : basename dirname realpath readlink diff cmp comm nl tac rev od cksum seq sleep', anything),
   ...byName('md5sum sha1sum sha256sum sha512sum hexdump strings paste join fold nproc getconf egrep fgrep', anything),
+  ...byName('shasum b2sum cal expr factor bc fmt expand', anything),
+  // These switches make them print files that the command does not name.
+  ...byName('zcat bzcat xzcat', never('-r --recursive --files --files0')),
   ...byName('[ test', testing),
   ...byName('awk gawk mawk', readingAwk),
   ['base64', never('-o --output', '-b -i -w')],
@@ -21,6 +24,13 @@ const rules = new Map<string, Rule>([
   ...byName('pdfinfo pdffonts', anything),
   ['pdftotext', readingPdf],
   ['pdfimages', listingImages],
+  ['shuf', never('-o --output', '-n -i')],
+  ['iconv', never('-o --output', '-f -t')],
+  ['nkf', only('-w -s -e -j -W -S -E -J -L -Z -d -c -g -m -u -x --guess')],
+  ['unzip', listingArchive(/^-[lpvt]$/)],
+  ['tar', listingArchive(/^-?t[vzjJ]*f$/, 1)],
+  ['lsof', only('-i= -s= -p= -n -P -t -a')],
+  ['ip a', atMost(0, 'A word behind it could change an address')],
   ['xxd', atMost(1, 'The second file is written to', '-c -g -l -s -o -n')],
   ['command -v', hidesNoSwitch],
   ...byName('merge-base name-rev count-objects check-ignore for-each-ref', anything, 'git '),
@@ -41,6 +51,20 @@ export function isHelper(program: string, args: readonly Word[]): boolean {
   if (ofSubcommand) return ofSubcommand(rest) === undefined;
   const rule = rules.get(program);
   return rule !== undefined && rule(args) === undefined;
+}
+
+/**
+ * Allows a command such as `unzip -l FILE` or `tar -tf FILE`. Any other switch could unpack files or run a program, and
+ * `tar` would open a file like `host:name` on another computer.
+ */
+function listingArchive(allowed: RegExp, mostNames = Infinity): Rule {
+  return ([action, ...names]) =>
+    action?.isExact &&
+    allowed.test(action.text) &&
+    names.length <= mostNames &&
+    names.every(({ text, isSingle, hidesSwitches }) => isSingle && !hidesSwitches && /^[^-:][^:]*$/.test(text))
+      ? undefined
+      : 'Only list it';
 }
 
 /** Allows `git config user.name`, which prints the setting. With a value after the name, it would change it. */
