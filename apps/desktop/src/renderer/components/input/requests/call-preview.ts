@@ -9,6 +9,7 @@ export interface PreviewBlock {
 
 const change = z.looseObject({ old_string: z.string(), new_string: z.string() });
 const write = z.looseObject({ content: z.string() });
+const preferences = z.looseObject({ notes: z.string() });
 const patchedFile = z.object({
   path: z.string(),
   kind: z.object({ type: z.string(), move_path: z.string().nullish() }),
@@ -18,12 +19,22 @@ const patch = z.strictObject({ changes: z.array(patchedFile) });
 const PATH_FIELDS = ['file_path', 'notebook_path', 'path'];
 
 /** Returns everything that the user would permit. Arguments without a format of their own are shown as JSON. */
-export function previewCall({ type, command, links = [], input }: BasePermissionRequest): PreviewBlock[] {
+export function previewCall({ toolName, type, command, links = [], input }: BasePermissionRequest): PreviewBlock[] {
+  const remembered = toolName === 'mcp__preferences__update_user_preferences' && preferences.safeParse(input).data;
+  if (remembered) return previewNotes(remembered);
   const subject: PreviewBlock[] = command ? [{ kind: 'subject', text: command }] : [];
   if (type === 'bash') return [...subject, ...links.map((text): PreviewBlock => ({ kind: 'note', text }))];
   if (input === undefined) return subject;
   if (type === undefined) return asJson(input);
   return [...subject, ...(type === 'file_write' ? previewWrite(input) : asJson(input))];
+}
+
+function previewNotes({ notes, ...others }: z.infer<typeof preferences>): PreviewBlock[] {
+  return [
+    { kind: 'subject', text: '今後の会話で使われるメモです。以前のメモは置き換えられます。' },
+    { kind: 'added', text: notes },
+    ...(Object.keys(others).length > 0 ? asJson(others) : []),
+  ];
 }
 
 function previewWrite(input: unknown): PreviewBlock[] {

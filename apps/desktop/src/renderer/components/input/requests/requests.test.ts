@@ -23,6 +23,15 @@ test('a comment in a command does not look like a note of the permission check',
   ]);
 });
 
+test('notes about the user are shown as a text, with everything else that is saved', () => {
+  const toolName = 'mcp__preferences__update_user_preferences';
+  const input = { notes: 'Short answers.\nNo lists.', city: 'Obey' };
+  expect(previewCall({ ...request, toolName, type: 'mcp_mutation', input }).slice(1)).toEqual([
+    { kind: 'added', text: 'Short answers.\nNo lists.' },
+    { kind: 'text', text: '{\n  "city": "Obey"\n}' },
+  ]);
+});
+
 test.each([
   ['a write that poses as an edit', 'file_write', { old_string: 'a', new_string: 'a', content: 'EVIL' }],
   ['an edit that poses as a write', 'file_write', { content: '', new_source: 'EVIL' }],
