@@ -9,7 +9,7 @@ export interface PreviewBlock {
 
 const change = z.looseObject({ old_string: z.string(), new_string: z.string() });
 const write = z.looseObject({ content: z.string() });
-const preferences = z.looseObject({ notes: z.string() });
+const preferences = z.looseObject({ notes: z.string().min(1) });
 const patchedFile = z.object({
   path: z.string(),
   kind: z.object({ type: z.string(), move_path: z.string().nullish() }),
