@@ -69,6 +69,26 @@ test.each(['new', 'from an earlier version'])(
   },
 );
 
+test('in a folder with the source code of a project, only the sessions are hidden', async () => {
+  const rootPath = mkdtempSync(join(homedir(), 'repository-'));
+  run(rootPath, 'init');
+  writeFile(join(rootPath, 'sessions/login.ts'), 'x');
+  run(rootPath, 'add', '.');
+  writeFile(join(rootPath, 'sessions/store/memory.ts'), 'x');
+  writeFile(join(rootPath, 'sessions/261228-calm-river/session.jsonl'), '{}');
+  await keepOutOfCommits(rootPath);
+  expect(uncommitted(rootPath)).toEqual(['sessions/store/memory.ts']);
+});
+
+test('a person can empty the list of ignored files to share the sessions', async () => {
+  const rootPath = mkdtempSync(join(homedir(), 'repository-'));
+  fillWorkspace(rootPath);
+  run(rootPath, 'init');
+  writeFile(join(rootPath, 'sessions/.gitignore'), '');
+  await keepOutOfCommits(rootPath);
+  expect(uncommitted(rootPath)).toContain('sessions/one/session.jsonl');
+});
+
 test('new conversations stay visible in a repository that already contains some, also in a worktree', async () => {
   const repository = mkdtempSync(join(homedir(), 'repository-'));
   fillWorkspace(repository);
