@@ -165,13 +165,13 @@ const ls: Reader = (args, use) => {
  * searched for keys. Switches like `--untracked` make git read other files too.
  */
 const git: Reader = (words, use) => {
-  const { switches, operands } = readArguments(words, ['-C']);
+  const { switches, operands } = readArguments(words, ['-C', '-c']);
   const [subcommand = ''] = operands;
   const rest = words.slice(words.indexOf(subcommand) + 1);
   const options = readArguments(rest);
   const isSearch = subcommand === 'grep';
   const files = isSearch ? grep(rest, use).files : words;
-  const listsFiles = subcommand === 'ls-files' || subcommand === 'status';
+  const listsFiles = /^(?:check-ignore|ls-files|status)$/.test(subcommand);
   const showsAll =
     hasSwitch(options, '--no-index --no-exclude-standard --untracked --untracked-files --others --ignored') ||
     (subcommand === 'ls-files' && hasSwitch(options, '-o'));

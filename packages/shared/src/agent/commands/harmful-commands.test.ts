@@ -388,6 +388,7 @@ const ordinary = [
   'stat -c %s f',
   'du -sh src',
   'less f',
+  'git -c core.quotepath=false -c color.ui=never status --short',
   'git status && git log --oneline -20 | head',
   'git --no-pager -C src log -5 --format="%h %s" --since="2 weeks ago"',
   'GIT_PAGER=cat git diff --stat HEAD~1 -- f',

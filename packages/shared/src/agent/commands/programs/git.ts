@@ -81,6 +81,8 @@ function listsNames(args: readonly Word[]): string | undefined {
 }
 
 const WITH_VALUE = /^(?:-C|--namespace)$/;
+/** Settings for `-c` that only change how git prints, such as file names in Japanese. */
+const PRINT_SETTING = /^(?:core\.quotepath|color\.ui)(?:=\w*)?$/i;
 const WITHOUT_VALUE =
   /^(?:-[pP]|--(?:no-pager|paginate|no-optional-locks|no-replace-objects|(?:literal|glob|icase)-pathspecs|namespace=.*))$/s;
 
@@ -94,5 +96,6 @@ export function skipGitSwitches(args: readonly Word[]): readonly Word[] {
   const [first, second] = args;
   if (!first || first.hidesSwitches) return args;
   if (WITHOUT_VALUE.test(first.text)) return skipGitSwitches(args.slice(1));
+  if (first.text === '-c' && second?.isExact && PRINT_SETTING.test(second.text)) return skipGitSwitches(args.slice(2));
   return WITH_VALUE.test(first.text) && second && !second.hidesSwitches ? skipGitSwitches(args.slice(2)) : args;
 }
