@@ -1,7 +1,7 @@
 import { isSecretExpansion, showsSecretVariables } from './environment-reads.ts';
 import { onlyShown, readsOf, type NameUse } from './file-reads.ts';
 import type { GuardedFiles } from './guarded-files.ts';
-import { ANY_TEXT, possibleTexts, type Variables } from './possible-texts.ts';
+import { possibleTexts, withHiddenNames, type Variables } from './possible-texts.ts';
 import type { Shell } from './syntax.ts';
 import { namesIn, type Script, type ShellWord } from './script-words.ts';
 
@@ -74,9 +74,7 @@ function findProjectKeys(
   const reads = readsOf(isPowerShell && call[0] === 'ls' ? ['dir', ...call.slice(1)] : call, nameUse);
   const names = reads.files
     .flatMap((text) => namesIn(text).filter((name) => isPowerShell || patterns.has(text) || !WILDCARD.test(name)))
-    // In PowerShell, `*` also matches names that start with a dot. So `ANY_TEXT`, which matches a dot too, is put
-    // before each pattern.
-    .map((name) => (isPowerShell ? name.replace(/(?<=^|\/)(?=[*?[])/g, ANY_TEXT) : name));
+    .map((name) => (isPowerShell ? withHiddenNames(name) : name));
   // `(cd lib; git ls-files) | xargs cat` lists the committed files of `lib`, but reads the files that have these names
   // in the current folder. So the current folder is searched for keys.
   const isElsewhere = nameUse.readsFiles && folders.length > 1 && call[0] === 'git';

@@ -199,7 +199,7 @@ export class GuardedFiles {
   #expandPart(folder: string, part: string): string[] {
     if (!/[*?[]/.test(part)) return [`${folder}/${part}`];
     const pattern = toRegex(part);
-    if (this.#listed++ > MAX_FOLDERS) return [];
+    if (this.#listed++ > MAX_FOLDERS || isRegularFile(folder)) return [];
     const guardedNames = ['environ', 'mem', ...this.#files.map((file) => basename(file))];
     const isGuarded = this.#targetOf(folder) === 'file';
     const isOther = (entry: Dirent) =>
@@ -208,8 +208,10 @@ export class GuardedFiles {
     // In the shell, `*` does not match a name that starts with a dot, such as `.env`. Only a pattern that starts with a
     // dot, or with a variable of unknown value (written as `**`), matches such a name.
     const mayStartWithDot = !/^(?:\*(?!\*)|[?[])/.test(part);
+    const isHidden = (entry: Dirent) => this.#isExplore && entry.isFile() && entry.name.startsWith('.');
     const names = list(folder)
-      .filter((entry) => pattern.test(entry.name) && (isProjectKeys(entry) ? mayStartWithDot : !isOther(entry)))
+      .filter((entry) => pattern.test(entry.name) && (mayStartWithDot || !isHidden(entry)))
+      .filter((entry) => (isProjectKeys(entry) ? mayStartWithDot : !isOther(entry)))
       .map(({ name }) => name);
     // In quotes, `[a]` is itself a name. In some shells, `.*` also matches `..`.
     const others = this.#isExplore && part.includes('.') ? ['.', '..'].filter((name) => pattern.test(name)) : [];

@@ -9,6 +9,11 @@ export const MAX_PATH_LENGTH = 4096;
  */
 export const ANY_TEXT = '**';
 
+/** Makes a pattern match names that start with a dot too, as PowerShell does. */
+export function withHiddenNames(pattern: string): string {
+  return pattern.replace(/(?<=^|[\\/])(?=[*?[])/g, ANY_TEXT);
+}
+
 /** Replaces `$PWD` in a word, because the folder can change while a script runs. `GuardedFiles` inserts the folder. */
 export const CURRENT_FOLDER = '~+';
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { GuardedFiles } from './guarded-files.ts';
-import { assignedTexts, possibleTexts, type Variables } from './possible-texts.ts';
+import { assignedTexts, possibleTexts, withHiddenNames, type Variables } from './possible-texts.ts';
 import type { Shell } from './syntax.ts';
 import { namesIn, readScript, type Script } from './script-words.ts';
 import { splitExec, withAnyName } from './xargs.ts';
@@ -44,7 +44,8 @@ export function resolveScript(command: string, shell: Shell, cwd: string, isExpl
       // In quotes, `$HOME` and `{a,b}` are themselves names of files. So the words count as they are written, too.
       const written = words.flatMap(namesIn);
       // The shell splits the value of a variable at its spaces, so each part can be the name of a file.
-      return [...new Set([...written, ...expand(written).flatMap(namesIn)])];
+      const names = [...new Set([...written, ...expand(written).flatMap(namesIn)])];
+      return shell === 'powershell' ? names.map(withHiddenNames) : names;
     },
   };
 }

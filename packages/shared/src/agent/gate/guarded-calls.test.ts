@@ -529,3 +529,14 @@ describe('in Explore, the keys of a project', () => {
     expect(calls.map(kindsOf)).toEqual(calls.map(() => ['refuse', 'allow', 'allow']));
   });
 });
+
+test.each<[kind: string, ...Call]>([
+  ['allow', 'Bash', { command: 'ls *; du -sh ~/*' }],
+  ['allow', 'Glob', { pattern: '**/*.pdf' }],
+  ['refuse', 'Bash', { command: 'cat .n*' }],
+  ['refuse', 'Bash', { command: "find . -maxdepth 1 -name '*netrc' | xargs cat" }],
+])('in a home folder with a file of keys, Explore answers "%s" to %s %j', (kind, name, input) => {
+  writeFile(join(home, '.netrc'));
+  expect(newManager('safe').evaluateToolCall(name, input, home).kind).toBe(kind);
+  expect(findGuardedRead('Get-Content ~/*', 'powershell', home, true)?.kind).toBe('keys');
+});
