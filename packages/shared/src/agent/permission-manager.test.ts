@@ -321,7 +321,23 @@ describe('"always allow"', () => {
     return then.filter((command) => manager.evaluateToolCall('Bash', { command }).kind === 'ask');
   };
 
+  /** A commit with its message in a here-document, as the Claude runtime tells the model to write it. */
+  const commit = (message: string, start = "cat <<'EOF'") => `git commit -m "$(${start}\n${message}\nEOF\n)"`;
+
   test.each<[first: string, covered: string[], notCovered: string[]]>([
+    [
+      commit('請求書の合計を直す\n\nThe "total" isn\'t $5.'),
+      [commit('Remove `rm x`'), 'git commit -m x', `git status && ${commit('x')} && git log -1`],
+      [
+        commit('x\nEOF\nrm y\ncat <<EOF'),
+        commit('$(rm x)', 'cat <<EOF'),
+        commit('rm x', "cat <<'EOF' | sh"),
+        commit('rm x', "sh <<'EOF'"),
+        commit('x', "cat f <<'EOF'"),
+        `git commit -m '"$(cat <<'EOF'\n'; rm x; '\nEOF\n)"'`,
+        `git ${commit('push').slice('git commit -m '.length)}`,
+      ],
+    ],
     [
       'git commit -m "Remove old files"',
       ['git commit -m "rm x"', 'cd app && git commit -m "Add --force" 2>&1 | tail -3'],

@@ -9,6 +9,7 @@ export { MAX_PATH_LENGTH, possibleTexts } from './possible-texts.ts';
 export * from './judgement.ts';
 export * from './messages.ts';
 export * from './path-hint.ts';
+export * from './quoted-texts.ts';
 export * from './planted-code.ts';
 export type { Shell } from './syntax.ts';
 export type { BashRejectionReason, NoSafePattern } from './rejection.ts';

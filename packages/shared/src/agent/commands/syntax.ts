@@ -16,6 +16,7 @@ interface Kinds {
   Lit: { Value: string };
   SglQuoted: { Dollar: boolean; Value: string };
   DblQuoted: { Dollar: boolean; Parts: Node[] };
+  CmdSubst: { Stmts: Statement[] };
   BinaryCmd: { Op: number; X: Statement; Y: Statement };
   Subshell: { Stmts: Statement[] };
   Block: { Stmts: Statement[] };
@@ -46,6 +47,8 @@ export interface Redirection extends Node {
   /** The text directly before the operator, such as `2` in `2>file` or `{name}` in `{name}>file`. */
   N: { Value: string } | null;
   Word: WordNode;
+  /** The text of a here-document. */
+  Hdoc: WordNode | null;
 }
 
 export interface Script {

@@ -2,7 +2,14 @@ import { basename, dirname, resolve } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import type { MergedPermissionsConfig } from '../../permissions/index.ts';
 import { escapeRegex, isFolder, normalizePath, paths } from '../../utils/index.ts';
-import { getBashRejectionReason, mayMean, namesIn, readScript, type NoSafePattern } from '../commands/index.ts';
+import {
+  getBashRejectionReason,
+  mayMean,
+  namesIn,
+  readScript,
+  withQuotedTexts,
+  type NoSafePattern,
+} from '../commands/index.ts';
 import type { SessionContext } from './tool-call.ts';
 
 /**
@@ -11,10 +18,11 @@ import type { SessionContext } from './tool-call.ts';
  * every time.
  */
 export function coverageOfLine(
-  line: string,
+  writtenLine: string,
   rules: MergedPermissionsConfig,
   { workingDirectory, cwd = workingDirectory }: Pick<SessionContext, 'cwd' | 'workingDirectory'>,
 ): string[] | null {
+  const line = withQuotedTexts(writtenLine);
   const changing = findChangingCommands(line, rules, cwd);
   if (!changing?.length) return changing && [];
   const script = readScript(line, 'bash', Infinity);
