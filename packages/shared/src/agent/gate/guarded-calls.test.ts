@@ -9,6 +9,7 @@ import { ensureLegacyConfigDir, setBundledAssetsRoot } from '../../directories/i
 import { ensureDefaultPermissions } from '../../permissions/index.ts';
 import { writeFile } from '../../utils/test-folders.ts';
 import { PermissionManager } from '../permission-manager.ts';
+import { leaveOutProjectKeys } from './guarded-calls.ts';
 
 const home = homedir();
 const project = mkdtempSync(join(home, 'project-'));
@@ -497,6 +498,18 @@ describe('in Explore, the keys of a project', () => {
       'ls | xargs -I{} cat {}/package.json',
     );
     expect(others.map((call) => kindsOf(call)[0])).toEqual(others.map(() => 'allow'));
+    // A search skips only this file, and not every other `config.json` of the project.
+    const glob = kind === 'refuse' ? '!**/{.env,.env.local,sources/crm/config.json}' : '!{.env,.env.local}';
+    const search = leaveOutProjectKeys({ name: 'Grep', input: { pattern: 'x' } }, app);
+    expect(search).toEqual({ pattern: 'x', glob });
+    expect(kindsOf(['Grep', search, app])[0]).toBe('allow');
+    expect(kindsOf(['Grep', { ...search, glob: `${glob} *.json` }, app])[0]).toBe(kind);
+    for (const [path, cwd] of [
+      ['sources/crm', app],
+      [undefined, join(app, 'sources')],
+    ] as const) {
+      expect(kindsOf(['Grep', { ...search, path }, cwd])[0]).toBe(kind);
+    }
     rmSync(join(app, 'sources'), { recursive: true });
   });
 

@@ -1,5 +1,6 @@
-import { basename } from 'node:path';
+import { basename, dirname, relative, resolve } from 'node:path';
 import type { PermissionMode } from '@zorva-agent/core';
+import { pathStartsWith } from '@zorva-agent/core/utils';
 import {
   findGuardedRead,
   GuardedFiles,
@@ -80,7 +81,27 @@ function findSearchedKeys(input: ToolCall['input'], cwd: string): string[] {
   const globs = typeof input.glob === 'string' ? input.glob.split(/[\s,]+(?![^{]*\})/) : [];
   return placesOf(input)
     .flatMap((folder) => files.listProjectKeys(folder, cwd))
-    .filter((file) => isOutsideGlobs(globs, file) !== true);
+    .filter((file) => isOutsideGlobs(globs, file) !== true && !isNamedIn(globs, globFor(file, input, cwd)));
+}
+
+/** Checks for the glob of `leaveOutProjectKeys`. Another glob beside it could let the file in again. */
+function isNamedIn([glob = '', ...others]: readonly string[], path: string): boolean {
+  const choice = /^!\*\*\/\{([^{}]*)\}$/.exec(glob)?.[1] ?? '';
+  return others.length === 0 && choice.split(',').includes(path);
+}
+
+/**
+ * Returns a glob for the file. It contains the file's folders if harmless files can have the same name, such as
+ * `config.json`. This works only if the search begins above these folders.
+ */
+function globFor(file: string, input: ToolCall['input'], cwd: string): string {
+  const name = basename(file);
+  const above = dirname(dirname(dirname(file)));
+  const isAbove = [cwd, ...placesOf(input).map((place) => resolve(cwd, place))].every((start) =>
+    pathStartsWith(above, start),
+  );
+  const path = name.startsWith('.') || !isAbove ? name : relative(above, file).replaceAll('\\', '/');
+  return path.replace(/[^\w./-]/gu, '?');
 }
 
 /**
@@ -92,9 +113,11 @@ export function leaveOutProjectKeys({ name, input }: ToolCall, cwd: string): Too
   // The names of the files to exclude cannot be added to a glob with a slash, such as `!src/*`. They would then be
   // excluded in one folder only.
   if (!isSearch(name) || !/^(?:![^\s,{}/]+)?$/.test(glob)) return input;
-  const names = new Set(findSearchedKeys(input, cwd).map((file) => basename(file).replace(/[^\w.-]/g, '?')));
+  const names = new Set(findSearchedKeys(input, cwd).map((file) => globFor(file, input, cwd)));
   if (names.size === 0) return input;
-  return { ...input, glob: `!{${[...(glob ? [glob.slice(1)] : []), ...names].join(',')}}` };
+  const choice = `{${[...(glob ? [glob.slice(1)] : []), ...names].join(',')}}`;
+  // The search program applies a glob with a slash only to one folder, unless it begins with `**`.
+  return { ...input, glob: choice.includes('/') ? `!**/${choice}` : `!${choice}` };
 }
 
 /** Returns the places in which a tool searches. One runtime sends several in `paths`. */
