@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join } from 'node:path';
-import { followLinks, normalizePath } from '../../utils/index.ts';
+import { followLinks, isRegularFile, normalizePath } from '../../utils/index.ts';
 import { enter, withFoldersAbove, type Folders } from './folders.ts';
 import { remotesByName, skipGitSwitches } from './programs/index.ts';
 import type { Word } from './words.ts';
@@ -51,7 +51,19 @@ function findGitFile(start: string): string | undefined {
 function leadsIntoRepository(gitFile: string): boolean {
   const target = /^gitdir: (.+?)[\r\n]*$/s.exec(readFileSync(gitFile, 'utf8'))?.[1];
   const folder = target && followLinks(isAbsolute(target) ? target : `${dirname(gitFile)}/${target}`);
-  return !!folder && /\/\.git\/(?:worktrees|modules)\/./.test(normalizePath(folder));
+  return !!folder && (/\/\.git\/(?:worktrees|modules)\/./.test(normalizePath(folder)) || namesBack(folder, gitFile));
+}
+
+/**
+ * Checks whether the folder of a worktree contains the whole path of the file that leads to it. Git has written this path
+ * when it created the worktree, also for a repository whose folder has another name, such as `.bare`. A stranger does not
+ * know where the user puts a project.
+ */
+function namesBack(folder: string, gitFile: string): boolean {
+  const file = join(folder, 'gitdir');
+  if (!isRegularFile(file)) return false;
+  // Links in this path are not followed, because a link such as `/proc/self/cwd` leads to any folder.
+  return normalizePath(readFileSync(file, 'utf8').trim()) === normalizePath(followLinks(gitFile) ?? '');
 }
 
 /**

@@ -128,7 +128,13 @@ describe('a file named `.git`', () => {
     git('commit', '--allow-empty', '-m', 'x');
     git('worktree', 'add', '../linked');
     git('-c', 'protocol.file.allow=always', 'submodule', 'add', join(folder, 'repo'), 'module');
+    git('clone', '--bare', '.', '../bare/.bare');
+    git('-C', '../bare/.bare', 'worktree', 'add', '../work');
     write('clone/docs/evil/HEAD', 'ref: refs/heads/main\n');
+    for (const [name, path] of Object.entries({ relative: '../../../relative/.git', own: '/proc/self/cwd/.git' })) {
+      write(`clone/docs/${name}/gitdir`, path);
+      write(`${name}/.git`, `gitdir: ../clone/docs/${name}\n`);
+    }
     write('planted/.git', 'gitdir: ../clone/docs/evil\n');
     write('planted/inside/a.md', '');
     write('planted/repo/.git/HEAD', 'ref: refs/heads/main\n');
@@ -138,6 +144,7 @@ describe('a file named `.git`', () => {
   test.each([
     ['repo', 'git diff'],
     ['linked', 'git diff'],
+    ['bare/work', 'git status'],
     ['repo/module', 'git status && git grep x'],
     ['planted/repo', 'git diff'],
     ['planted', 'ls; cat .git'],
@@ -147,6 +154,8 @@ describe('a file named `.git`', () => {
   test.each([
     ['planted', 'git diff'],
     ['planted/inside', 'git grep x'],
+    ['relative', 'git diff'],
+    ['own', 'git diff'],
     ['planted', 'git --help'],
     ['planted', 'git diff -C ../repo'],
     ['climbing', 'git log'],
