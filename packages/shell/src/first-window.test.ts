@@ -33,6 +33,16 @@ test('the first window is the one that the browser opens by itself, and after th
   expect(browser.isConnected()).toBe(false);
 });
 
+test('a window without a place of its own opens beside the one in front', async () => {
+  application = await TestApplication.start();
+  const { shell } = application;
+  const size = { width: 700, height: 500 };
+  const front = shell.open({ page: 'index.html', bounds: { x: 300, y: 150, ...size } });
+  await eventually(() => expect(application.newPages).toHaveLength(1));
+  const next = shell.open({ page: 'index.html', bounds: size });
+  await eventually(() => expect(next.bounds).toEqual({ x: front.bounds.x + 30, y: front.bounds.y + 30, ...size }));
+});
+
 test('the window that the browser opens by itself is moved back from a display that is gone', async () => {
   const bounds = { x: 9000, y: 150, width: 800, height: 600 };
   application = await TestApplication.start({}, bounds);

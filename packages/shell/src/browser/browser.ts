@@ -6,7 +6,8 @@ import type { Bounds, Size } from '../types.ts';
 import { startBrowserProcess, type BrowserProcess, type FirstWindow } from './browser-process.ts';
 import { DevToolsSession } from './devtools-pipe.ts';
 import type { TargetInfo } from './devtools-protocol.ts';
-import { HelperExtension, writeHelperExtension, type WindowReport } from './helper-extension.ts';
+import { HelperExtension, writeHelperExtension, type Place, type WindowReport } from './helper-extension.ts';
+import { placeBeside } from './place-beside.ts';
 
 const helperStartLimit = 90_000;
 
@@ -89,7 +90,10 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     return this.#process.end();
   }
 
-  /** Opens a window without tabs and address bar. `firstPage` must be an address that no other call uses. */
+  /**
+   * Opens a window without tabs and address bar, by default beside the window in front. `firstPage` must be an address
+   * that no other call uses.
+   */
   async openWindow(firstPage: string, bounds: Partial<Bounds> & Size): Promise<OpenedWindow> {
     if (this.#first?.page === firstPage) {
       const report = this.#placeOnlyWindow(firstPage, bounds);
@@ -99,15 +103,28 @@ export class Browser extends Emitter<{ stray: [page: TargetInfo] }> {
     const { x, y, width, height } = bounds;
     const attached = this.#expect(firstPage);
     const size = { width: Math.round(width), height: Math.round(height) };
-    const create = (place: { left?: number; top?: number }) =>
+    const create = (place: Partial<Place>) =>
       this.helper.call('windows.create', { type: 'popup', url: firstPage, focused: true, ...size, ...place });
-    const report =
+    const place =
       x === undefined || y === undefined
-        ? create({})
-        : // The browser refuses a place where most of the window would be off the screen. It then chooses one itself.
-          create({ left: Math.round(x), top: Math.round(y) }).catch(() => create({}));
+        ? this.#findNewPlace(size)
+        : Promise.resolve({ left: Math.round(x), top: Math.round(y) });
+    // The browser refuses a place where most of the window would be off the screen. It then chooses one itself.
+    const report = place.then(create).catch(() => create({}));
     await report;
     return { report, ...(await attached) };
+  }
+
+  async #findNewPlace(size: Size): Promise<Place> {
+    const [front, displays] = await Promise.all([
+      this.helper.call('windows.getLastFocused'),
+      this.helper.call('system.display.getInfo'),
+    ]);
+    return placeBeside(
+      front,
+      size,
+      displays.map(({ workArea }) => workArea),
+    );
   }
 
   #introduce({ server, pageOrigin }: BrowserOptions): Promise<unknown> {

@@ -13,16 +13,18 @@ interface ExtensionCalls {
   ): string;
   'power.releaseKeepAwake'(): void;
   'power.requestKeepAwake'(level: 'display'): void;
+  'system.display.getInfo'(): { workArea: Place }[];
   'tabs.getZoom'(tab: number): number;
   'tabs.setZoom'(tab: number, factor: number): void;
   'tabs.setZoomSettings'(tab: number, settings: { scope: 'per-tab' }): void;
   'windows.create'(options: { type: 'popup'; url: string; focused: boolean } & Partial<Place>): WindowReport;
   'windows.get'(window: number): WindowReport;
   'windows.getAll'(options: { populate: true }): WindowReport[];
+  'windows.getLastFocused'(): WindowReport;
   'windows.update'(window: number, change: WindowChange): WindowReport;
 }
 
-interface Place {
+export interface Place {
   left: number;
   top: number;
   width: number;
@@ -77,7 +79,7 @@ export function writeHelperExtension(
     manifest_version: 3,
     name,
     version: '1',
-    permissions: ['notifications', 'power'],
+    permissions: ['notifications', 'power', 'system.display'],
     host_permissions: [`http://${new URL(pageOrigin).hostname}/*`], // allows the extension to change the pages' zoom
     icons: { 128: iconFile },
     background: { service_worker: workerFile },
