@@ -1,6 +1,9 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { afterEach, expect, test } from 'vitest';
 import { findBrowser } from './browser/find-browser.ts';
@@ -41,6 +44,22 @@ test('a window without a place of its own opens beside the one in front', async 
   await eventually(() => expect(application.newPages).toHaveLength(1));
   const next = shell.open({ page: 'index.html', bounds: size });
   await eventually(() => expect(next.bounds).toEqual({ x: front.bounds.x + 30, y: front.bounds.y + 30, ...size }));
+});
+
+test('a window shows its blank page before it loads the page of the application', async () => {
+  // The server sends the blank page only after it has read this file. A named pipe makes it wait.
+  const appearanceScript = join(mkdtempSync(join(homedir(), 'slow-')), 'appearance.js');
+  execFileSync('mkfifo', [appearanceScript]);
+  application = await TestApplication.start({ appearanceScript });
+  const { shell, newPages } = application;
+  for (const count of [1, 2]) {
+    shell.open({ page: 'index.html' });
+    const pipe = await open(appearanceScript, 'w'); // resolves when the server begins to read
+    await sleep(500);
+    expect(newPages).toHaveLength(count - 1);
+    await pipe.close();
+    await eventually(() => expect(newPages).toHaveLength(count));
+  }
 });
 
 test('the window that the browser opens by itself is moved back from a display that is gone', async () => {

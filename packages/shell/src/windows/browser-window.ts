@@ -220,6 +220,9 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     session.on('Page.navigatedWithinDocument', (event) => {
       if (isOurs(event)) this.emit('arrived', event.url);
     });
+    const hasBlankPage = new Promise<void>((resolve) => {
+      session.on('Page.lifecycleEvent', ({ name }) => name === 'load' && resolve());
+    });
     session.on('Page.lifecycleEvent', (event) => {
       if (event.name === 'DOMContentLoaded' && event.loaderId === this.#startingPage) this.#startingPage = undefined;
       if (isOurs(event) && event.name === 'firstPaint' && this.#hasPage) this.emit('painted');
@@ -239,6 +242,9 @@ export class BrowserWindow extends Emitter<WindowEvents> {
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#options.script }),
       session.send('Fetch.enable', { patterns: [...schemes, { urlPattern: '*', resourceType: 'Document' }] }),
       this.#browser.readyForPages,
+      // The application's page is loaded only after this, because the window takes its title, icon and colour from the
+      // blank page. Otherwise it would be white at first, with an address as its title.
+      hasBlankPage,
     ]);
     await Promise.race([isReady, session.closed]); // the person may have closed the window already
   }
