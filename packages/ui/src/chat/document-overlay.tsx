@@ -2,7 +2,7 @@ import { CodeText } from '../code/code-viewer.tsx';
 import { cn } from '../lib/cn.ts';
 import { Markdown } from '../markdown/markdown.tsx';
 import { PlanStrip } from '../ui/plan-strip.tsx';
-import { failure } from '../overlay/fullscreen-overlay-base.tsx';
+import { addsToError, failure } from '../overlay/fullscreen-overlay-base.tsx';
 import type { OverlayTypeBadge } from '../overlay/overlay-header.tsx';
 import { OVERLAY_CARD, type OverlayProps, PreviewOverlay } from '../overlay/preview-overlay.tsx';
 import { MAX_FORMATTED_LENGTH } from './overlay-state.ts';
@@ -30,23 +30,25 @@ export function DocumentFormattedMarkdownOverlay({
 }: Props) {
   return (
     <PreviewOverlay {...frame} copyContent={content} error={failure(errorLabel, error)}>
-      <div className="px-6 py-4">
-        <div className={cn(OVERLAY_CARD, 'mx-auto max-w-[960px]')}>
-          {variant === 'plan' && <PlanStrip />}
-          {content.length > MAX_FORMATTED_LENGTH ? (
-            <CodeText code={content} />
-          ) : (
-            <Markdown
-              className="px-[40px] py-[32px] text-sm select-text"
-              hideFirstMermaidExpand={false}
-              onUrlClick={onOpenUrl}
-              onFileClick={onOpenFile}
-            >
-              {content}
-            </Markdown>
-          )}
+      {addsToError(content, error) && (
+        <div className="px-6 py-4">
+          <div className={cn(OVERLAY_CARD, 'mx-auto max-w-[960px]')}>
+            {variant === 'plan' && <PlanStrip />}
+            {content.length > MAX_FORMATTED_LENGTH ? (
+              <CodeText code={content} />
+            ) : (
+              <Markdown
+                className="px-[40px] py-[32px] text-sm select-text"
+                hideFirstMermaidExpand={false}
+                onUrlClick={onOpenUrl}
+                onFileClick={onOpenFile}
+              >
+                {content}
+              </Markdown>
+            )}
+          </div>
         </div>
-      </div>
+      )}
     </PreviewOverlay>
   );
 }

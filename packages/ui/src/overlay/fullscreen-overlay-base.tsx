@@ -12,6 +12,7 @@ import { stripAnsi } from '../code/ansi.ts';
 import { usePlatform } from '../context/platform.tsx';
 import { cn } from '../lib/cn.ts';
 import { isComposing } from '../lib/composition.ts';
+import { stripErrorTags } from '../tools/activity.ts';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
 import { OverlayHeader, type OverlayHeaderProps } from './overlay-header.tsx';
 
@@ -148,4 +149,12 @@ export function OverlayErrorBanner({ label, message }: OverlayError) {
 
 export function failure(label: string, message?: string): OverlayError | undefined {
   return message ? { label, message } : undefined;
+}
+
+/**
+ * Whether an overlay has to show this content below its error. Often there is none, or it only repeats the error,
+ * because a failed tool call returns its error as the result.
+ */
+export function addsToError(content: string, error?: string): boolean {
+  return !error || !['', error.trim()].includes(stripErrorTags(content));
 }

@@ -10,7 +10,7 @@ import type { CodeData } from '../tools/overlay-data.ts';
 import { detectLanguage } from '../tools/results.ts';
 import { Note } from '../ui/block-frame.tsx';
 import { MarkedText } from '../ui/marked-text.tsx';
-import { failure } from './fullscreen-overlay-base.tsx';
+import { addsToError, failure } from './fullscreen-overlay-base.tsx';
 import { ContentFrame, OVERLAY_CARD, type OverlayProps, PreviewOverlay } from './preview-overlay.tsx';
 
 interface ToolOverlayProps extends OverlayProps {
@@ -70,9 +70,11 @@ export function CodePreviewOverlay({
           </div>
         </div>
       )}
-      <ContentFrame title="Code" fitContent>
-        <ShikiCodeViewer code={content} filePath={filePath} language={language} startLine={startLine} />
-      </ContentFrame>
+      {addsToError(content, error) && (
+        <ContentFrame title="Code" fitContent>
+          <ShikiCodeViewer code={content} filePath={filePath} language={language} startLine={startLine} />
+        </ContentFrame>
+      )}
     </PreviewOverlay>
   );
 }
@@ -146,16 +148,18 @@ export function GenericOverlay({
       title={title}
       error={failure('Tool Failed', error)}
     >
-      <ContentFrame title="Preview">
-        <div className="flex gap-5 p-5 select-text">
-          {Object.entries(columns).map(([caption, code]) => (
-            <div key={caption} className="min-w-0 flex-1">
-              {caption && <div className="mb-2 text-[12px] font-medium text-muted-foreground">{caption}</div>}
-              <CodeText code={code} language={used} />
-            </div>
-          ))}
-        </div>
-      </ContentFrame>
+      {(diffMode || addsToError(content, error)) && (
+        <ContentFrame title="Preview">
+          <div className="flex gap-5 p-5 select-text">
+            {Object.entries(columns).map(([caption, code]) => (
+              <div key={caption} className="min-w-0 flex-1">
+                {caption && <div className="mb-2 text-[12px] font-medium text-muted-foreground">{caption}</div>}
+                <CodeText code={code} language={used} />
+              </div>
+            ))}
+          </div>
+        </ContentFrame>
+      )}
     </PreviewOverlay>
   );
 }
