@@ -1,9 +1,9 @@
 import { reasonOf } from '@zorva-agent/core/utils';
 import * as z from 'zod';
-import { cutText, safeJsonParse } from '../utils/index.ts';
+import { cutText, isLoopback, safeJsonParse } from '../utils/index.ts';
 import { optional } from '../validation/index.ts';
 import { send, type HttpAnswer } from './http.ts';
-import { isLoopback, isUrlSafeToFetch, leadsInside } from './url-safety.ts';
+import { isUrlSafeToFetch, leadsInside } from './url-safety.ts';
 
 // Finds the sign-in addresses of an MCP server. The MCP server names its authorization server (RFC 9728), which lists
 // its endpoints (RFC 8414). If the MCP server names none, its own host is asked for the endpoints.

@@ -2,7 +2,6 @@ export { generateCallbackPage, type CallbackPageOptions } from './callback-page.
 export * from './oauth.ts';
 export { setConsentQuestion, type SignInHosts } from './consent-question.ts';
 export { setUrlOpener } from './open-url.ts';
-export { isLoopback } from './url-safety.ts';
 export type * from './types.ts';
 export * from './chatgpt-oauth.ts';
 export {

@@ -1,5 +1,6 @@
 import type { FolderSourceConfig, LoadedSource, StoredCredential } from '@zorva-agent/core';
 import { signInOf, type SourceSignIn } from '../sources/index.ts';
+import { isLoopback } from '../utils/index.ts';
 import { refreshGoogleToken, startGoogleOAuth } from './google-oauth.ts';
 import { refreshMicrosoftToken, startMicrosoftOAuth } from './microsoft-oauth.ts';
 import { ZorvaOAuth, type OAuthFlowCallbacks } from './oauth.ts';
@@ -8,7 +9,6 @@ import type { TokenAnswer } from './provider-request.ts';
 import { toCredential, type SignInRequest, type SignInResult } from './provider-sign-in.ts';
 import { refreshSlackToken, startSlackOAuth } from './slack-oauth.ts';
 import type { OAuthSessionContext } from './types.ts';
-import { isLoopback } from './url-safety.ts';
 
 /** The session tool for each kind of sign-in. */
 export const AUTH_TOOLS = {

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import type { ConnectionModel, LlmConnection, StoredConfig } from '@zorva-agent/core';
 import * as z from 'zod';
 import { getCredentialManager } from '../credentials/index.ts';
-import { createLogger } from '../utils/index.ts';
+import { completeAddress, createLogger } from '../utils/index.ts';
 import { loadUndamagedConfig, saveConfig } from './stored-config.ts';
 import { changeWorkspaceDefaults } from './workspace-defaults.ts';
 
@@ -14,7 +14,9 @@ export function getLlmConnections(): LlmConnection[] {
   const connections = loadUndamagedConfig()?.llmConnections ?? [];
   return connections.map((connection) => ({
     ...connection,
-    name: connection.name || connection.slug, // A hand-written entry may have no name.
+    // A hand-written entry may lack the name, and the "http://" of the address.
+    name: connection.name || connection.slug,
+    ...(connection.baseUrl && { baseUrl: completeAddress(connection.baseUrl) }),
     ...(connection.models && { models: getOfferedModels(connection) }),
   }));
 }

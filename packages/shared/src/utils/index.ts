@@ -17,6 +17,7 @@ export {
 } from './debug.ts';
 export * from './escape-regex.ts';
 export * from './git.ts';
+export * from './hosts.ts';
 export * from './lock.ts';
 export * from './merge-texts.ts';
 export { perf, type PerfMetric, type PerfSpan, type PerfStats } from './perf.ts';

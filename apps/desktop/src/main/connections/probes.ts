@@ -133,7 +133,9 @@ async function ask(endpoint: Endpoint, path: string, unreachable: string, reques
   } catch (error) {
     if (request.signal?.aborted) throw new Error(`サーバーが ${TIME_LIMIT_MS / 1000} 秒以内に応答しませんでした。`);
     const reason = reasonOf(error);
-    throw new Error(reason === 'fetch failed' || !URL.canParse(url) ? unreachable : withoutKey(reason, endpoint));
+    const isUnreachable = reason === 'fetch failed' || !URL.canParse(url);
+    // Names the address, because the user may have typed it without "http://" or "https://".
+    throw new Error(withoutKey(isUnreachable ? `${unreachable} (${endpoint.address})` : reason, endpoint));
   }
   const { status } = answer.response;
   if (status >= 300 && status < 400)

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { readFileSync, rmSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { startFakeProvider } from '@zorva-agent/fake-provider';
@@ -51,6 +51,21 @@ describe('setting up', () => {
     const { bridge } = await startHandlers();
     expect(await bridge.setupLlmConnection({ ...gateway, credential: KEY, ...fields })).toEqual(failure(error));
     expect([await bridge.listLlmConnections(), await getCredentialManager().list()]).toEqual([[], []]);
+  });
+
+  test('an address without "http://" works, also in an entry that was written by hand', async () => {
+    const { bridge } = await startHandlers();
+    const provider = await startFakeProvider({ apiKey: KEY });
+    onTestFinished(() => provider.close());
+    const typed = provider.url.replace('http://127.0.0.1', 'localhost');
+    const address = `http://${typed}`;
+    expect(await bridge.testApiConnection(KEY, typed, ['a'])).toEqual({ success: true });
+    await bridge.setupLlmConnection({ ...gateway, baseUrl: typed, credential: KEY });
+    expect(readFileSync(getConfigPath(), 'utf8')).toContain(address);
+
+    writeFileSync(getConfigPath(), readFileSync(getConfigPath(), 'utf8').replace(address, typed));
+    expect(await bridge.listLlmConnections()).toMatchObject([{ baseUrl: address }]);
+    expect(await bridge.testLlmConnection(gateway.slug)).toEqual({ success: true });
   });
 
   test('without a configuration it fails, and keeps no key', async () => {

@@ -8,6 +8,7 @@ import {
   LlmConnectionSchema,
 } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
+import { completeAddress } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { LlmConnectionSetup } from '../../shared/records.ts';
@@ -20,11 +21,12 @@ import { asOutcome } from './replies.ts';
 import type { Handlers, Services } from './types.ts';
 
 const trimmed = text.trim();
+const address = trimmed.transform(completeAddress);
 
 const setupSchema = z.object({
   slug: text,
   credential: trimmed.optional(),
-  baseUrl: trimmed.nullish(),
+  baseUrl: address.nullish(),
   defaultModel: text.nullish(),
   models: texts.nullish(),
 } satisfies FieldsOf<LlmConnectionSetup>);
@@ -33,6 +35,7 @@ const setupSchema = z.object({
 const connectionSchema = z.object({
   ...LlmConnectionSchema.shape,
   name: text,
+  baseUrl: address.nullish(),
   models: z.array(z.union([text, z.looseObject({ id: text })])).nullish(),
   codexPath: text.nullish(),
   awsRegion: text.nullish(),
@@ -94,10 +97,10 @@ export function connectionHandlers({ windows }: Services) {
       }),
     ),
 
-    [IPC_CHANNELS.SETTINGS_TEST_API_CONNECTION]: taking([trimmed, trimmed.optional(), modelIds], (_, ...typed) =>
+    [IPC_CHANNELS.SETTINGS_TEST_API_CONNECTION]: taking([trimmed, address.optional(), modelIds], (_, ...typed) =>
       asOutcome('The connection test failed', () => testMessagesEndpoint(...typed)),
     ),
-    [IPC_CHANNELS.SETTINGS_TEST_OPENAI_CONNECTION]: taking([trimmed, trimmed.optional(), modelIds], (_, ...typed) =>
+    [IPC_CHANNELS.SETTINGS_TEST_OPENAI_CONNECTION]: taking([trimmed, address.optional(), modelIds], (_, ...typed) =>
       asOutcome('The connection test failed', () => testModelsEndpoint(...typed)),
     ),
     [IPC_CHANNELS.LLM_CONNECTION_TEST]: taking([text], (_, slug) =>
