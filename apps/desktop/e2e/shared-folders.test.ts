@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { configDir } from './running-application.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { go, row, send, started } from './window-driver.ts';
+import { go, openWorkspace, row, send, started } from './window-driver.ts';
 
 // Tests a workspace whose folder is shared with another instance, or is on a drive that disconnects and returns.
 
@@ -81,5 +81,26 @@ test('a workspace whose drive is missing is reported, and its sessions appear wh
   const page = await started(await first.application.onlyPage());
   await expect.poll(() => page.locator('body').innerText()).toMatch(rootPath);
   renameSync(`${rootPath}-away`, rootPath);
+  await row(page, ID).waitFor();
+});
+
+test('a workspace without its folder can be removed from the list, and its folder can be opened again later', async () => {
+  const { rootPath } = first.workspace;
+  await first.application.quit();
+  renameSync(rootPath, `${rootPath}-away`);
+  await first.restart();
+  const page = await started(await first.application.onlyPage());
+  const other = await started(await first.application.newPage(() => page.keyboard.press('Control+Shift+N')));
+  const remove = { name: '一覧から外す' };
+  await page.getByRole('button', remove).click();
+  await page.getByRole('alertdialog').getByRole('button', remove).click();
+  for (const each of [page, other]) {
+    const switcher = each.getByRole('button', { name: 'Select workspace' });
+    await expect.poll(() => switcher.innerText()).toContain('プライベート');
+  }
+
+  renameSync(`${rootPath}-away`, rootPath);
+  await page.evaluate((folder) => window.appBridge.createWorkspace(folder), rootPath);
+  await openWorkspace(page, 'サンプル');
   await row(page, ID).waitFor();
 });

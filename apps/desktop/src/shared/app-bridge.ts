@@ -29,6 +29,7 @@ export const REQUEST_MEMBERS = {
   checkWorkspaceSlug: [IPC_CHANNELS.CHECK_WORKSPACE_SLUG, 2],
   hasWorkspaceFiles: [IPC_CHANNELS.HAS_WORKSPACE_FILES, 1],
   getIncompleteFiles: [IPC_CHANNELS.GET_INCOMPLETE_FILES, 1],
+  removeMissingWorkspace: [IPC_CHANNELS.REMOVE_MISSING_WORKSPACE, 1],
 
   getWindowWorkspace: [IPC_CHANNELS.GET_WINDOW_WORKSPACE, 0],
   getWindowMode: [IPC_CHANNELS.GET_WINDOW_MODE, 0],

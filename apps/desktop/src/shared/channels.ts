@@ -27,6 +27,7 @@ export const IPC_CHANNELS = {
   CHECK_WORKSPACE_SLUG: 'workspaces:checkSlug',
   HAS_WORKSPACE_FILES: 'workspaces:hasFiles',
   GET_INCOMPLETE_FILES: 'workspaces:getIncompleteFiles',
+  REMOVE_MISSING_WORKSPACE: 'workspaces:removeMissing',
 
   GET_WINDOW_WORKSPACE: 'window:getWorkspace',
   GET_WINDOW_MODE: 'window:getMode',

@@ -129,6 +129,11 @@ export interface Requests extends SettingRequests {
   /** Whether the folder contains any file of a workspace. Such files decide what agents do and which programs start. */
   [IPC_CHANNELS.HAS_WORKSPACE_FILES](folderPath: string): boolean;
   [IPC_CHANNELS.GET_INCOMPLETE_FILES](workspaceId: string): IncompleteFile[];
+  /**
+   * Removes a workspace without a folder from the list, with its sign-ins and agents. Fails if the folder has returned.
+   * Each window of the workspace then shows another one.
+   */
+  [IPC_CHANNELS.REMOVE_MISSING_WORKSPACE](workspaceId: string): void;
 
   [IPC_CHANNELS.GET_WINDOW_WORKSPACE](): string | null;
   [IPC_CHANNELS.GET_WINDOW_MODE](): string | null;

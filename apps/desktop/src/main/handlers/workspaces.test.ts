@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { explainFailure } from '@zorva-agent/core/utils';
@@ -234,6 +234,28 @@ test("a new source does not get an earlier one's credential, and a deleted sourc
   await bridge.deleteSource(workspace.id, 'new-source');
   expect([await bridge.getSources(workspace.id), await getCredentialManager().list()]).toEqual([[], []]);
   expect(await bridge.getWorkspaceSettings(workspace.id)).toMatchObject({ enabledSourceSlugs: ['other'] });
+});
+
+test('a workspace is removed from the list only while its folder is missing', async () => {
+  const { bridge, workspace, events } = await startHandlers();
+  const folder = join(homedir(), 'on a drive');
+  const { id } = await bridge.createWorkspace(folder);
+  const source = await bridge.createSource(id, { name: 'Source', provider: 'example' });
+  await bridge.saveSourceCredentials(id, source.slug, 'token');
+  const list = async () => (await bridge.getWorkspaces()).map(({ rootPath }) => rootPath);
+  await expect(bridge.removeMissingWorkspace(id)).rejects.toThrow('また見つかりました');
+  expect(await list()).toEqual([workspace.rootPath, folder]);
+
+  renameSync(folder, `${folder} 2`);
+  events.length = 0;
+  await bridge.removeMissingWorkspace(id);
+  expect([await list(), await getCredentialManager().list()]).toEqual([[workspace.rootPath], []]);
+  expect(events).toContainEqual([IPC_CHANNELS.SETTINGS_CHANGED]);
+
+  // There is always a workspace, so the last one is replaced by a new one.
+  rmSync(workspace.rootPath, { recursive: true });
+  await bridge.removeMissingWorkspace(workspace.id);
+  expect(await bridge.getWorkspaces()).toMatchObject([{ name: 'My Workspace', isMissing: undefined }]);
 });
 
 test("only the workspace's own skills are listed by file and deleted", async () => {

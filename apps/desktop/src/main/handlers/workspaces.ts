@@ -2,7 +2,14 @@ import { existsSync } from 'node:fs';
 import { basename, isAbsolute, join } from 'node:path';
 import { normalizePathForComparison } from '@zorva-agent/core/utils';
 import { followMovedWorkspace } from '@zorva-agent/shared/auth';
-import { addWorkspace, getWorkspaces, hasWorkspaceFiles, setActiveWorkspace } from '@zorva-agent/shared/config';
+import {
+  addWorkspace,
+  ensureUsableConfig,
+  getWorkspaces,
+  hasWorkspaceFiles,
+  removeWorkspace,
+  setActiveWorkspace,
+} from '@zorva-agent/shared/config';
 import { expandPath, isEntryName, paths, readJsonFileSync } from '@zorva-agent/shared/utils';
 import {
   getDefaultWorkspacesDir,
@@ -23,7 +30,7 @@ import type { Handlers, Services } from './types.ts';
  */
 const workspaceFile = z.object({ id: text, name: text, slug: text, createdAt: z.number() });
 
-export function workspaceHandlers({ windows }: Services) {
+export function workspaceHandlers({ windows, sessions }: Services) {
   return {
     [IPC_CHANNELS.GET_WORKSPACES]: () => getWorkspaces(),
     [IPC_CHANNELS.CREATE_WORKSPACE]: taking([text, text.optional()], async (_, folder, name) => {
@@ -56,6 +63,18 @@ export function workspaceHandlers({ windows }: Services) {
       [text.refine(isAbsolute)],
       (_, folder) => !hasForeignConfig(folder) && hasWorkspaceFiles(folder),
     ),
+    [IPC_CHANNELS.REMOVE_MISSING_WORKSPACE]: taking([text], async (_, workspaceId) => {
+      const { id, rootPath, isMissing } = getWorkspaceOrThrow(workspaceId);
+      if (!isMissing) throw new Error(`フォルダ ${rootPath} がまた見つかりました。`);
+      try {
+        await removeWorkspace(id);
+        await sessions.forgetWorkspace(id);
+        ipcLog.info(`Removed the missing workspace at ${rootPath}`);
+      } finally {
+        ensureUsableConfig(); // creates a workspace if this was the last one
+        windows.broadcastToAll(IPC_CHANNELS.SETTINGS_CHANGED);
+      }
+    }),
   } satisfies Partial<Handlers>;
 }
 

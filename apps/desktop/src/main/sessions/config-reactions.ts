@@ -43,6 +43,7 @@ export class ConfigReactions {
   readonly #send: SendToWindows;
   readonly #automationOf: AutomationOf;
   readonly #isTypedIn: (session: ManagedSession) => boolean;
+  /** By workspace id, because a folder that is added again gets a new id. */
   readonly #watchers = new Map<string, ConfigWatcher>();
 
   constructor(
@@ -59,7 +60,7 @@ export class ConfigReactions {
 
   /** Watches a workspace until `dispose`. Further calls for the same workspace do nothing. */
   setupConfigWatcher(workspaceRootPath: string, workspaceId: string): void {
-    if (this.#watchers.has(workspaceRootPath)) return;
+    if (this.#watchers.has(workspaceId)) return;
     loadAddedWorkspace(this.#registry, workspaceId);
     if (isValidWorkspace(workspaceRootPath)) ensureLabelsFile(workspaceRootPath);
     const callbacks = {
@@ -67,7 +68,7 @@ export class ConfigReactions {
       ...(this.#watchers.size === 0 && this.#createApplicationCallbacks()),
       ...this.#createCallbacks(workspaceRootPath, workspaceId),
     };
-    this.#watchers.set(workspaceRootPath, createConfigWatcher(workspaceRootPath, callbacks));
+    this.#watchers.set(workspaceId, createConfigWatcher(workspaceRootPath, callbacks));
   }
 
   dispose(): void {

@@ -16,7 +16,7 @@ import { killShell } from './conversation/background-calls.ts';
 import { answerWithoutSession, applyCommand, type CommandContext, type ManagedCommand } from './commands.ts';
 import { ConfigReactions, type SendToWindows } from './config-reactions.ts';
 import { createSession, createSubSession } from './list/creation.ts';
-import { deleteSession } from './list/deletion.ts';
+import { deleteSession, forgetDeletedSession } from './list/deletion.ts';
 import { updateSiblingOrder } from './list/families.ts';
 import { endSessions, startSessions } from './lifecycle.ts';
 import { getSession, getSessions, loadSessionsFromDisk } from './conversation/loading.ts';
@@ -138,6 +138,17 @@ export class SessionManager {
     const automation = new Automation(this.#registry, workspace, this.#context.sendMessage);
     this.#automations.set(workspaceId, automation);
     automation.start();
+  }
+
+  /** Ends everything that runs for a workspace that was removed from the list. Its files are kept. */
+  async forgetWorkspace(workspaceId: string): Promise<void> {
+    const sessions = this.#registry.all().filter(({ workspace }) => workspace.id === workspaceId);
+    const automation = this.#automations.get(workspaceId);
+    this.#automations.delete(workspaceId);
+    await Promise.all([
+      ...sessions.map((session) => forgetDeletedSession(this.#registry, session)),
+      automation?.dispose(),
+    ]);
   }
 
   /** Call this after a change of the workspace's agents. */

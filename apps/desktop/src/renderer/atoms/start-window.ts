@@ -14,7 +14,7 @@ import { selection } from './selection.ts';
 import { dropUltrathink } from './session-options.ts';
 import { initializeSessions, sessionsLoadedAtom, windowWorkspaceIdAtom } from './sessions.ts';
 import { store } from './store.ts';
-import { activeWorkspaceAtom, refreshWorkspaces } from './workspaces.ts';
+import { activeWorkspaceAtom, refreshWorkspaces, workspacesAtom } from './workspaces.ts';
 
 export type AppState = 'loading' | 'onboarding' | 'ready';
 
@@ -62,11 +62,14 @@ export async function startWindow(): Promise<void> {
 
 /**
  * Loads the workspaces again. If the folder of the window's workspace was missing and is available again, loads its
- * sessions too.
+ * sessions too. If the window's workspace was removed from the list, the window shows another one.
  */
 async function followWorkspaces(): Promise<void> {
   const wasMissing = store.get(activeWorkspaceAtom)?.isMissing;
   await refreshWorkspaces();
+  const workspaces = store.get(workspacesAtom);
+  const other = workspaces.find(({ isMissing }) => !isMissing) ?? workspaces[0];
+  if (store.get(appStateAtom) === 'ready' && !store.get(activeWorkspaceAtom) && other) return selectWorkspace(other.id);
   if (wasMissing && !store.get(activeWorkspaceAtom)?.isMissing) await loadSessions();
 }
 

@@ -1,7 +1,7 @@
 import { findLabelById } from '@zorva-agent/shared/labels';
 import { findExpressionFault } from '@zorva-agent/shared/views';
 import { useAtom, useAtomValue } from 'jotai';
-import { AlertCircle, Archive, Inbox, ListFilter, Tag, Unplug } from 'lucide-react';
+import { AlertCircle, Archive, Inbox, ListFilter, Tag } from 'lucide-react';
 import { shownSessionIdAtom } from '@/atoms/navigation.ts';
 import { ANY_ID } from '@/atoms/session-filter.ts';
 import { store } from '@/atoms/store.ts';
@@ -13,23 +13,14 @@ import { EmptyList } from '@/components/ui/empty.tsx';
 import { onFirstClick } from '@/lib/first-click.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 import type { SessionFilter } from '../../../shared/navigation.ts';
+import { MissingWorkspace } from './missing-workspace.tsx';
 
 export function NoSessions({ filter }: { filter: SessionFilter }) {
   const workspace = useAtomValue(activeWorkspaceAtom);
   const brokenView = useBrokenView(filter);
   const isOfDeletedLabel = useIsOfDeletedLabel(filter);
   const [chips, setChips] = useAtom(viewFiltersAtom(filter));
-  if (workspace?.isMissing) {
-    return (
-      <EmptyList
-        icon={<Unplug />}
-        title="ワークスペースのフォルダが見つかりません"
-        description="ドライブやネットワークの接続を確認してください。フォルダが戻ると、セッションが自動で表示されます。"
-      >
-        <span className="text-xs wrap-anywhere text-muted-foreground select-text">{workspace.rootPath}</span>
-      </EmptyList>
-    );
-  }
+  if (workspace?.isMissing) return <MissingWorkspace workspace={workspace} />;
   if (brokenView) {
     return (
       <EmptyList
