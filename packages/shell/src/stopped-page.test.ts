@@ -1,5 +1,10 @@
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdtempSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { createServer } from 'node:http';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { expect, onTestFinished, test } from 'vitest';
 import { TestApplication } from './test-application.ts';
@@ -24,6 +29,25 @@ async function serveAllBut(missing: string) {
   const address = server.address();
   return { asked, url: `http://localhost:${typeof address === 'object' && address?.port}/` };
 }
+
+test('a page also loads if Escape has stopped the blank page before it', async () => {
+  // The server sends the blank page only after it has read this file. A named pipe makes it wait.
+  const appearanceScript = join(mkdtempSync(join(homedir(), 'slow-')), 'appearance.js');
+  execFileSync('mkfifo', [appearanceScript]);
+  const application = await TestApplication.start({ appearanceScript });
+  onTestFinished(() => application.end());
+  const driver = await (await application.browser()).newBrowserCDPSession();
+  application.shell.open({ page: 'index.html' });
+  const pipe = await open(appearanceScript, 'w'); // resolves when the server begins to read
+  onTestFinished(() => pipe.close());
+  // The driver has no object for a page that has not loaded yet, so the command is sent through the browser.
+  const { targetInfos } = await driver.send('Target.getTargets');
+  const targetId = targetInfos.find(({ type }) => type === 'page')?.targetId ?? '';
+  const { sessionId } = await driver.send('Target.attachToTarget', { targetId, flatten: false });
+  const message = JSON.stringify({ id: 1, method: 'Page.stopLoading' });
+  await driver.send('Target.sendMessageToTarget', { sessionId, message });
+  await eventually(() => expect(application.newPages).toHaveLength(1));
+});
 
 test.each([
   ['whose scripts are on their way', '/app.js', ['It was stopped before its scripts ran']],

@@ -222,6 +222,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     });
     const hasBlankPage = new Promise<void>((resolve) => {
       session.on('Page.lifecycleEvent', ({ name }) => name === 'load' && resolve());
+      session.on('Page.frameStoppedLoading', () => resolve()); // the person may stop the page with Escape
     });
     session.on('Page.lifecycleEvent', (event) => {
       if (event.name === 'DOMContentLoaded' && event.loaderId === this.#startingPage) this.#startingPage = undefined;
