@@ -124,6 +124,7 @@ export class CopilotRuntime implements Runtime {
       this.unreachedServers = new Set(unreached.map(({ name }) => name));
     });
     this.#stopBetweenTurns(this.#session);
+    warmUp(this.#session, model).catch(() => {}); // the first message does the same work if it is not done
     return this.#session.sessionId;
   }
 
@@ -344,4 +345,10 @@ export class CopilotRuntime implements Runtime {
     if (!this.#client || this.#isKilled) throw connectionLost('Copilot');
     return whileAlive(this.#client, this.#life, work(this.#client));
   }
+}
+
+/** Builds the list of tools and loads the tokenizer, because the first message would otherwise wait for them. */
+async function warmUp({ rpc }: CopilotSession, modelId: string): Promise<void> {
+  await rpc.tools.initializeAndValidate();
+  await rpc.metadata.recomputeContextTokens({ modelId });
 }

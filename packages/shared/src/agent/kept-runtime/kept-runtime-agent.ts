@@ -64,6 +64,9 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   readonly #life = new AbortController();
   #turn: KeptRuntimeTurn | undefined;
   #turnEnd = Promise.resolve();
+  /** Resolves when the runtime is prepared, or when that has failed. */
+  #prepared = Promise.resolve();
+  #preparation = new AbortController();
 
   constructor(kind: RuntimeKind<Access>, config: BackendConfig) {
     const model = config.session?.model || config.model || kind.defaultModel;
@@ -87,11 +90,31 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
     });
   }
 
+  override prepare(): void {
+    const { signal } = this.#preparation;
+    const prepare = async () => {
+      if (this.#turn || signal.aborted) return;
+      const settings = await this.#readSettings();
+      await this.#keeper.prepare(settings, this.conversation.id, signal);
+    };
+    // A failure is not reported, because the message will fail for the same reason and report it.
+    this.#prepared = this.#prepared
+      .then(prepare)
+      .catch((error: unknown) => log.debug(`${this.#kind.name}: Not prepared: ${reasonOf(error)}`));
+  }
+
+  override endPreparation(): void {
+    this.#preparation.abort();
+    this.#preparation = new AbortController();
+    this.#keeper.endPrepared();
+  }
+
   forceAbort(reason: AbortReason = 'user_stop'): void {
     const turn = this.#turn;
     if (!turn || turn.stopReason) return;
     turn.stopReason = reason;
     turn.stop.abort();
+    this.endPreparation(); // the turn may still wait for it
     const interrupted = turn.runtime && within(INTERRUPT_LIMIT_MS, 'no answer', turn.runtime.interrupt());
     this.toolJudge.refuseQuestions(); // the interrupt would otherwise wait for the answers
     // Ends the whole runtime after the interrupt, because the interrupt does not end detached processes.
@@ -120,6 +143,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
 
   override destroy(): void {
     this.forceAbort('internal_error');
+    this.endPreparation();
     this.#life.abort();
     void this.#keeper.end();
     super.destroy();
@@ -218,6 +242,7 @@ export class KeptRuntimeAgent<Access> extends BaseAgent {
   }
 
   async #provideRuntime({ message, stop, events }: KeptRuntimeTurn): Promise<Runtime> {
+    await this.#prepared;
     const known = this.conversation.id;
     const { runtime, conversationId } = await this.#keeper.provide(await this.#readSettings(), known, stop.signal);
     if (conversationId === known) return runtime;

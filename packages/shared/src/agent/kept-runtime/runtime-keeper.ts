@@ -14,6 +14,7 @@ import { prepareHome } from './runtime-home.ts';
 import { RuntimeProcess } from './runtime-process.ts';
 import { prepareToolServers, type ToolSettings } from './tool-servers.ts';
 import type { Conversation, Runtime, RuntimeKind, Verdict } from './types.ts';
+import { deferred, type Deferred } from './waiting.ts';
 
 const log = createLogger('agent');
 
@@ -45,7 +46,14 @@ interface Kept {
   brokenServers: Set<string>;
   /** The running check of lost tool servers. Stays if one of them responds again. */
   check?: Promise<boolean>;
-  conversationId?: string;
+  /** Empty until the runtime has opened the conversation. */
+  conversationId: string;
+  /** Set until the runtime is used for a message. */
+  unused?: {
+    /** The id for which the runtime was started. Null for a new conversation, whose id the session does not know yet. */
+    requestedId: string | null;
+    end: Deferred;
+  };
 }
 
 /**
@@ -71,28 +79,29 @@ export class RuntimeKeeper<Access> {
   }
 
   /**
-   * Returns a running runtime with the conversation of the given id. The returned id is a new one if the runtime has
-   * lost that conversation.
+   * Returns a running runtime with the conversation of the given id, for a message. The returned id is a new one if the
+   * conversation is new, or if the runtime has lost it.
    */
   async provide(
     settings: RuntimeSettings<Access>,
     id: string | null,
     signal: AbortSignal,
   ): Promise<{ runtime: Runtime; conversationId: string }> {
-    clearInterval(this.#idleTimer);
-    const kept = this.#kept;
-    const isSame = id && kept?.conversationId === id && kept.settings === JSON.stringify(settings);
-    if (isSame && (await kept.process.runtime.isAlive()) && !(await hasReturnedServer(kept))) {
-      return { runtime: kept.process.runtime, conversationId: id };
-    }
-    await this.end(); // two runtimes would write to the same conversation
-    signal.throwIfAborted();
-    try {
-      return await this.#start(settings, id);
-    } catch (error) {
-      await this.end();
-      throw error;
-    }
+    const kept = await this.#findOrStart(settings, id, signal);
+    kept.unused?.end.resolve();
+    kept.unused = undefined;
+    return { runtime: kept.process.runtime, conversationId: kept.conversationId };
+  }
+
+  /** Starts a runtime for the next message, unless the current one fits. The message must wait until this has ended. */
+  async prepare(settings: RuntimeSettings<Access>, id: string | null, signal: AbortSignal): Promise<void> {
+    await this.#findOrStart(settings, id, signal);
+    this.#awaitIdleness();
+  }
+
+  /** Ends the runtime if it was only prepared. One that has already answered stays for the next message. */
+  endPrepared(): void {
+    if (this.#kept?.unused) void this.end();
   }
 
   /** Called with the name of a tool server whose connection broke. */
@@ -100,17 +109,10 @@ export class RuntimeKeeper<Access> {
     this.#kept?.brokenServers.add(name);
   }
 
-  /**
-   * Called at the end of a turn. Ends the runtime after some idle time, unless one of its commands is still running.
-   */
+  /** Called at the end of a turn. The turn's commands then continue when the runtime ends. */
   rest(): void {
-    clearInterval(this.#idleTimer);
-    const process = this.#kept?.process;
-    if (!process) return;
-    process.leaveCommands();
-    this.#idleTimer = setInterval(() => {
-      if (!process.hasRunningCommands()) void this.end();
-    }, IDLE_LIMIT_MS).unref();
+    this.#kept?.process.leaveCommands();
+    this.#awaitIdleness();
   }
 
   /** Ends the runtime and the processes of the current turn. Resolves when the runtime has ended. */
@@ -125,7 +127,33 @@ export class RuntimeKeeper<Access> {
     return this.#lastEnd;
   }
 
-  async #start(settings: RuntimeSettings<Access>, id: string | null) {
+  /** Ends the runtime after some idle time, unless one of its commands is still running. */
+  #awaitIdleness(): void {
+    clearInterval(this.#idleTimer);
+    const process = this.#kept?.process;
+    if (!process) return;
+    this.#idleTimer = setInterval(() => {
+      if (!process.hasRunningCommands()) void this.end();
+    }, IDLE_LIMIT_MS).unref();
+  }
+
+  async #findOrStart(settings: RuntimeSettings<Access>, id: string | null, signal: AbortSignal): Promise<Kept> {
+    clearInterval(this.#idleTimer);
+    const kept = this.#kept;
+    const keptId = kept?.unused ? kept.unused.requestedId : kept?.conversationId;
+    const isSame = keptId === id && kept?.settings === JSON.stringify(settings);
+    if (isSame && (await kept.process.runtime.isAlive()) && !(await hasReturnedServer(kept))) return kept;
+    await this.end(); // two runtimes would write to the same conversation
+    signal.throwIfAborted();
+    try {
+      return await this.#start(settings, id);
+    } catch (error) {
+      await this.end();
+      throw error;
+    }
+  }
+
+  async #start(settings: RuntimeSettings<Access>, id: string | null): Promise<Kept> {
     const { access, model, systemPrompt, folder, tools } = settings;
     const { workspaceRoot, sessionId, listSessionTools, judge, shorten, onSilentServer, callLlm } = this.#owner;
     const sessionDir = ensureFolder(getSessionPath(workspaceRoot, sessionId));
@@ -134,7 +162,16 @@ export class RuntimeKeeper<Access> {
     const env = { ...this.#owner.env, ZORVA_SESSION_DIR: sessionDir };
     const process = new RuntimeProcess((place) => this.#kind.create(access, place), { home, cwd, env });
     const loopback = new Loopback();
-    const kept: Kept = { process, loopback, settings: JSON.stringify(settings), servers: {}, brokenServers: new Set() };
+    const unused = { requestedId: id, end: deferred() };
+    const kept: Kept = {
+      process,
+      loopback,
+      settings: JSON.stringify(settings),
+      servers: {},
+      brokenServers: new Set(),
+      conversationId: '',
+      unused,
+    };
     this.#kept = kept;
 
     const { runtime, serverMark: mark } = process;
@@ -148,7 +185,8 @@ export class RuntimeKeeper<Access> {
       servers: kept.servers,
       judge: (call, where = cwd) => judge(call, where),
       shorten,
-      onSilentServer(name) {
+      async onSilentServer(name) {
+        await unused.end.promise; // the user would otherwise see a warning before the message is sent
         // Also removes the server from the stored settings, because the settings of the next turn will not contain it.
         // If the two differed, the runtime would be restarted.
         const { [name]: _, ...servers } = tools.servers;
@@ -165,7 +203,7 @@ export class RuntimeKeeper<Access> {
       log.debug(`${this.#kind.name}: Failed to resume ${id}, starting anew: ${reasonOf(error)}`);
       return runtime.open(null);
     });
-    return { runtime, conversationId: kept.conversationId };
+    return kept;
   }
 }
 

@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs';
+import { getSessionPath } from '@zorva-agent/shared/sessions';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { RunningTurn } from '../session/running-turn.ts';
@@ -84,4 +86,11 @@ test('a message that is typed during a turn gets its runtime after the turn', as
   first.turn = null;
   preparation.noteTurnEnd(first);
   expect(await after(1000)).toEqual(['first']);
+});
+
+test('no runtime starts in a session whose folder was deleted, because it would create the folder again', async () => {
+  const deleted = await addSession('deleted');
+  rmSync(getSessionPath(deleted.workspace.rootPath, deleted.id), { recursive: true });
+  preparation.noteTyping(deleted);
+  expect(await after(1000)).toEqual([]);
 });

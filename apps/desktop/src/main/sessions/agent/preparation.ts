@@ -1,4 +1,5 @@
-import { createLogger } from '@zorva-agent/shared/utils';
+import { getSessionPath } from '@zorva-agent/shared/sessions';
+import { createLogger, isFolder } from '@zorva-agent/shared/utils';
 import { endSpareAgent, type ManagedSession } from '../session/managed-session.ts';
 import type { SessionAgents } from './agents.ts';
 
@@ -51,7 +52,10 @@ export class Preparation {
   }
 
   async #prepare(session: ManagedSession): Promise<void> {
-    const isWanted = () => this.#session === session && !session.turn && !session.isDeleted;
+    const folder = getSessionPath(session.workspace.rootPath, session.id);
+    // If another program has deleted the session's folder, no runtime is started, because it would create the folder
+    // again. The deleted session would then stay in the list.
+    const isWanted = () => this.#session === session && !session.turn && !session.isDeleted && isFolder(folder);
     if (!isWanted()) return;
     try {
       await this.#agents.prepareAgent(session, isWanted);

@@ -9,6 +9,7 @@ import type { PermissionMode } from '@zorva-agent/core';
 import { CHATGPT_OAUTH_CONFIG } from '@zorva-agent/shared/auth';
 import { getLlmConnection, hasThinkingLevels } from '@zorva-agent/shared/config';
 import { credentialFiles, getCredentialManager } from '@zorva-agent/shared/credentials';
+import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { expect, onTestFinished, test } from 'vitest';
@@ -36,6 +37,20 @@ test('with a broken permission hook, no call runs, even in Execute', async () =>
   expect([chat.has('made'), chat.has('written')]).toEqual([false, false]);
   await chat.sessions.cleanup();
   expect(filesWith('secret-of-the-source')).toEqual([join(chat.root, 'sources', 'my-src', 'config.json')]);
+});
+
+test('a source that does not answer while the user types is reported only with the message', async () => {
+  const chat = await TestChat.start(stage, 'safe');
+  const mcp = { transport: 'stdio', command: 'sleep', args: ['600'], env: { PROJECT: chat.project } };
+  await chat.addSource('silent', { type: 'mcp', mcp });
+  const findServers = () => findProcessesWith(`PROJECT=${chat.project}`);
+  chat.sessions.setTyping(chat.id, true);
+  await expect.poll(findServers).toHaveLength(1);
+  await expect.poll(findServers).toEqual([]); // Codex no longer waits for it
+  const [runtime] = chat.runtimes();
+  expect(await chat.messages()).toEqual([]);
+  expect(inWords(await chat.send('Hello'))).toEqual([expect.stringContaining('「silent」'), 'assistant: ok']);
+  expect(chat.runtimes()).toEqual([runtime]);
 });
 
 test('if the project’s folder is moved during a turn, the refused calls name the missing folder', async () => {

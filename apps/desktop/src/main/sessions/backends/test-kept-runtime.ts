@@ -1,18 +1,79 @@
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { UpdateAgentOptions } from '@zorva-agent/core';
 import type { Step } from '@zorva-agent/fake-provider';
 import * as agents from '@zorva-agent/shared/agents';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
-import { getSessionPath } from '@zorva-agent/shared/sessions';
+import { getSessionPath, loadSession } from '@zorva-agent/shared/sessions';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { inRepository, inWords, SLUG, TestChat, type Stage } from './test-stage.ts';
+import { inRepository, inWords, KEY, SLUG, TestChat, type Stage } from './test-stage.ts';
 
 const MINUTE_MS = 60_000;
+
+/** By then, a prepared runtime has done everything that it does before a message. */
+const SETTLING_MS = 1500;
 
 /** Tests for the runtimes that are kept between messages. */
 export function testKeptRuntime(stage: Stage): void {
   const { backend, provider } = stage;
+
+  /** Types in the session until its runtime has started. Returns the runtime's process id. */
+  async function typeIn(chat: TestChat, former?: number): Promise<number | undefined> {
+    const findRuntimes = () => chat.runtimes().map(({ pid }) => pid);
+    chat.sessions.setTyping(chat.id, true);
+    await expect.poll(findRuntimes).toEqual([expect.toSatisfy((pid: number) => pid !== former)]);
+    return findRuntimes()[0];
+  }
+
+  test('the runtime starts while the user types, does nothing before the message, and answers it', async () => {
+    const chat = await TestChat.start(stage, 'allow-all');
+    const before = chat.events.length;
+    const prepared = await typeIn(chat);
+    await sleep(SETTLING_MS);
+    // Copilot reads the account and the list of models whenever it starts.
+    expect(provider.requests.filter(({ method }) => method !== 'GET')).toEqual([]);
+    expect(chat.events.slice(before)).toEqual([]);
+    expect(loadSession(chat.root, chat.id)?.sdkSessionId).toBeUndefined();
+    await chat.sessions.runCommand(chat.id, { type: 'setPermissionMode', mode: 'safe' });
+    expect(await chat.call(backend.command('touch made'))).toMatchObject([{ isError: true }]);
+    expect(await typeIn(chat)).toBe(prepared);
+  });
+
+  test('a prepared runtime ends when the draft is given up, and is replaced when a setting has changed', async () => {
+    const chat = await TestChat.start(stage, 'allow-all');
+    const giveUp = () => chat.sessions.setTyping(chat.id, false);
+    const servers = () => findProcessesWith(`PROJECT=${chat.project}`);
+    await chat.addMcpSource({ PROJECT: chat.project });
+    await typeIn(chat);
+    await expect.poll(servers).toHaveLength(1);
+    giveUp();
+    await expect.poll(() => [...servers(), ...chat.processes()]).toEqual([]);
+
+    let prepared = await typeIn(chat);
+    const changes = [
+      () => chat.sessions.updateSessionModel(chat.id, backend.models[1]),
+      () => backend.signIn(SLUG, `${KEY}-2`),
+      () => chat.switchOn(),
+      () => chat.killRuntime(),
+    ];
+    for (const change of changes) {
+      await change();
+      prepared = await typeIn(chat, prepared);
+    }
+    await chat.send('Remember the river');
+    giveUp();
+    expect(await typeIn(chat)).toBe(prepared); // a runtime that has answered stays
+
+    const turn = chat.send('Think long', { hang: true });
+    await provider.waitFor((request) => request.turn?.userText.includes('Think long'));
+    chat.sessions.cancelProcessing(chat.id);
+    await turn;
+    const next = await typeIn(chat, prepared);
+    expect(inWords(await chat.send('Go on'))).toEqual(['assistant: ok']);
+    expect(await typeIn(chat)).toBe(next);
+    expect(chat.lastRequest()).toContain('Remember the river');
+  });
 
   test('an idle runtime ends, unless one of its commands still runs, and the conversation is kept', async () => {
     const chat = await TestChat.start(stage, 'allow-all');
