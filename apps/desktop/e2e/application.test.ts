@@ -9,7 +9,7 @@ import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { claude, codex, copilot } from '../src/main/sessions/backends/test-backends.ts';
 import { UNTRIED_EXIT } from '../src/main/updates/launch-note.ts';
 import { configDir, emptyHome, RunningApplication } from './running-application.ts';
-import { startSample, type SampleOptions } from './sample-home.ts';
+import { addOtherRuntimes, startSample, type SampleOptions } from './sample-home.ts';
 
 // Tests starting and ending the application: its windows, the links that it receives, and every way to quit.
 
@@ -174,14 +174,7 @@ test("on every runtime, an agent's programs cannot see the application's client 
   const sample = await start({
     env: { GOOGLE_OAUTH_CLIENT_SECRET: 'of-the-application' },
     prepare({ home, addSession }) {
-      const file = join(configDir(home), 'config.json');
-      const config = JSON.parse(readFileSync(file, 'utf8'));
-      const [{ baseUrl }] = config.llmConnections;
-      for (const [slug, { connect, models }] of Object.entries({ codex, copilot })) {
-        const fields = { slug, name: slug, models, defaultModel: models[0], createdAt: 1 };
-        config.llmConnections.push({ ...fields, ...connect(baseUrl) });
-      }
-      writeFileSync(file, JSON.stringify(config));
+      addOtherRuntimes(home);
       return Promise.all(
         Object.keys(backends).map((id) => addSession({ id, name: id, llmConnection: id, permissionMode: 'allow-all' })),
       );

@@ -26,7 +26,7 @@ import { releasePaths } from '../src/main/updates/release.ts';
 import { startFeed, type TestFeed } from '../src/main/updates/test-releases.ts';
 import { installAsOlder, OLDER_VERSION, packRelease } from './packed-release.ts';
 import { configDir, RunningApplication } from './running-application.ts';
-import { furnishHome, type SampleHome } from './sample-home.ts';
+import { addOtherRuntimes, furnishHome, type SampleHome } from './sample-home.ts';
 import { routeOf, started, storedSession } from './window-driver.ts';
 import { wordDocument } from './word-document.ts';
 
@@ -79,7 +79,7 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb)', () => {
     endings.push(provider.close, api.close);
     sample = await furnishHome(provider.url);
     addSource(sample.workspace.rootPath, 'stock', { api: { baseUrl: api.url, authType: 'none' } });
-    addOtherRuntimes();
+    addOtherRuntimes(sample.home);
     env = {
       HOME: sample.home,
       TOLVAN_CONFIG_DIR: configDir(sample.home),
@@ -240,22 +240,6 @@ describe.skipIf(!canPack)('the Linux release (needs dpkg-deb)', () => {
   /** Ignores the error of a page that closed before it could answer the driver. */
   function unlessClosed(error: Error): void {
     if (!/closed|destroyed/.test(error.message)) throw error;
-  }
-
-  function addOtherRuntimes(): void {
-    const file = join(configDir(sample.home), 'config.json');
-    const config = JSON.parse(readFileSync(file, 'utf8'));
-    for (const [slug, { connect, models }] of Object.entries({ codex, copilot })) {
-      config.llmConnections.push({
-        slug,
-        name: slug,
-        ...connect(provider.url),
-        models,
-        defaultModel: models[0],
-        createdAt: 1,
-      });
-    }
-    writeFileSync(file, JSON.stringify(config));
   }
 
   function pathWithoutNode(): string {

@@ -1,8 +1,9 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { LlmConnection, StoredSession, Workspace } from '@zorva-agent/core';
 import { startFakeProvider } from '@zorva-agent/fake-provider';
 import { saveSession } from '@zorva-agent/shared/sessions';
+import { codex, copilot } from '../src/main/sessions/backends/test-backends.ts';
 import { configDir, emptyHome, RunningApplication, type StartOptions } from './running-application.ts';
 import { PROJECT_FILES, sampleSessions, WORKSPACE_FILES } from './sample-content.ts';
 
@@ -96,6 +97,21 @@ export async function furnishHome(providerUrl: string, { withSessions = true } =
   for (const [path, content] of Object.entries(WORKSPACE_FILES)) sample.write(path, content);
   if (withSessions) await Promise.all(sampleSessions(project).map(sample.addSession));
   return sample;
+}
+
+/**
+ * Adds the connections "codex" and "copilot" to the fake provider. The application can use them after
+ * `setupLlmConnection` has stored a key. Call this before it starts, because it inherits Copilot's address.
+ */
+export function addOtherRuntimes(home: string): void {
+  const file = join(configDir(home), 'config.json');
+  const config = JSON.parse(readFileSync(file, 'utf8'));
+  const [{ baseUrl }] = config.llmConnections;
+  for (const [slug, { connect, models }] of Object.entries({ codex, copilot })) {
+    const fields = { slug, name: slug, models, defaultModel: models[0], createdAt: 1 };
+    config.llmConnections.push({ ...fields, ...connect(baseUrl) });
+  }
+  writeFile(file, config);
 }
 
 function makeWorkspace(home: string, id: string, name: string): Workspace {
