@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { ComposerDriver } from './composer-driver.ts';
@@ -39,14 +39,15 @@ afterAll(() => sample?.stop());
 
 test('picked, dropped and pasted files and a long paste reach the model, and a refused one is named', async () => {
   const { page } = composer;
-  const [picked, secret] = [join(sample.home, 'picked.txt'), join(sample.home, 'id.pem')];
-  for (const path of [picked, secret]) writeFileSync(path, 'Picked');
+  const picked = ['picked.txt', 'id.pem', 'large.zip'].map((name) => join(sample.home, name));
+  for (const path of picked) writeFileSync(path, 'Picked');
+  truncateSync(join(sample.home, 'large.zip'), 21 * 2 ** 20);
   const refusals = Promise.all(
-    ['id.pem', 'huge.bin', 'empty.txt'].map((name) =>
+    ['large.zip', 'huge.bin', 'empty.txt'].map((name) =>
       page.getByText(`${name} を添付できません`).waitFor({ state: 'attached' }),
     ),
   );
-  await composer.pick([picked, secret]);
+  await composer.pick(picked);
   await composer.expectFocus();
   await composer.field.blur();
   await composer.give('drop', { 'dropped.md': 'Dropped', 'huge.bin': 21 * 2 ** 20, 'empty.txt': '' });
@@ -54,13 +55,15 @@ test('picked, dropped and pasted files and a long paste reach the model, and a r
   await composer.give('paste', { 'pasted.json': '{}' }, 'A cell of a table. ');
   await composer.give('paste', 'line\n'.repeat(100));
   await refusals;
-  await expect.poll(() => tiles().count()).toBe(4);
+  await expect.poll(() => tiles().count()).toBe(5);
 
-  await composer.type('Four files');
+  await composer.type('Five files');
   await composer.press('Enter');
-  await composer.expectAsked('A cell of a table. Four files');
+  await composer.expectAsked('A cell of a table. Five files');
   const request = JSON.stringify(sample.provider.requests.map(({ body }) => body));
-  for (const name of ['picked.txt', 'dropped.md', 'pasted.json', 'pasted-text-1.txt']) expect(request).toContain(name);
+  for (const name of ['picked.txt', 'id.pem', 'dropped.md', 'pasted.json', 'pasted-text-1.txt']) {
+    expect(request).toContain(name);
+  }
   expect(await tiles().count()).toBe(0);
   await composer.untilIdle();
 });

@@ -40,6 +40,10 @@ export function rememberFolders(chosen: (string | undefined)[]): void {
   }
 }
 
+export function isChosenFile(path: string): boolean {
+  return files.has(path);
+}
+
 export function rememberFiles(chosen: string[]): void {
   for (const file of chosen) files.add(file);
 }

@@ -14,6 +14,8 @@ import { delimiter, dirname, join } from 'node:path';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import { storeAttachment } from '../attachments/store-attachment.ts';
+import { rememberFiles } from '../chosen-folders.ts';
 import { searchFiles } from '../search/file-search.ts';
 import { isRunnable } from './opening.ts';
 import { validateFilePath } from './path-guard.ts';
@@ -51,6 +53,24 @@ test('the guard judges a link by its target, and ignores case where the disk doe
   symlinkSync(dirname(file), inHome('ann'));
   vi.stubEnv('TMPDIR', inHome('elsewhere')).stubEnv('HOME', inHome('ann'));
   expect(await validateFilePath('~/a.md')).toBe(file);
+});
+
+test('the guard allows a file of any name that the user has chosen or attached, but not the file beside it', async () => {
+  const chosen = writeFile(inHome('keys/cert.pem'));
+  rememberFiles([chosen]);
+  expect(await validateFilePath(chosen)).toBe(chosen);
+  await expect(validateFilePath(writeFile(inHome('keys/other.pem')))).rejects.toThrow('sensitive');
+
+  const { storedPath } = await storeAttachment(realpathSync(homedir()), 'one', {
+    type: 'text',
+    path: 'secrets.md',
+    name: 'secrets.md',
+    mimeType: '',
+    size: 1,
+    text: 'x',
+  });
+  expect(await validateFilePath(storedPath)).toBe(storedPath);
+  await expect(validateFilePath(join(dirname(storedPath), '.env'))).rejects.toThrow('sensitive');
 });
 
 test('a page reads files in a folder that the user has chosen, but not in one that only a file or a link names', async () => {

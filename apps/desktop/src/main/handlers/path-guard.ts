@@ -4,11 +4,12 @@ import { isAbsolute, join, normalize } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { CONFIG_DIR } from '@zorva-agent/shared/directories';
 import { followLinks, paths } from '@zorva-agent/shared/utils';
-import { getChosenPaths } from '../chosen-folders.ts';
+import { getChosenPaths, isChosenFile } from '../chosen-folders.ts';
 
 // Decides which files a page can read. The paths come from conversations, so a stranger may have written them, such as
 // the author of a web page that the agent has read. Pages can read the home folder, the temporary folder and the
-// folders that the user has chosen, but no files there that usually contain keys or credentials.
+// folders that the user has chosen, but no files there that usually contain keys or credentials. They can still read such
+// a file if the user has chosen the file itself, or has attached it to a message.
 
 const SENSITIVE = [
   /\.(ssh|gnupg|codex-home|copilot-config)[/\\]/,
@@ -18,6 +19,9 @@ const SENSITIVE = [
   /secrets?\./i,
   /\.(pem|key)$/,
 ];
+
+/** The copy of an attachment in its session's folder. */
+const STORED_ATTACHMENT = /[/\\]sessions[/\\][^/\\]+[/\\]attachments[/\\][\da-f-]{36}_[^/\\]+$/;
 
 const OUTSIDE = 'Access denied: file path is outside allowed directories';
 
@@ -53,7 +57,9 @@ export async function validateFilePath(given: string, platform = process.platfor
   const isChosen = () => getChosenPaths().some((folder) => pathStartsWith(path, folder, ignoresCase));
   if (!(await isInside(homedir())) && !(await isInside(tmpdir())) && !isChosen()) throw new Error(OUTSIDE);
   const spelling = ignoresCase ? path.toLowerCase() : path;
-  if (SENSITIVE.some((pattern) => pattern.test(spelling)) || (await isInside(SHELL_FOLDER))) {
+  const isOwnChoice = isChosenFile(path) || STORED_ATTACHMENT.test(spelling);
+  const isSensitive = !isOwnChoice && SENSITIVE.some((pattern) => pattern.test(spelling));
+  if (isSensitive || (await isInside(SHELL_FOLDER))) {
     throw new Error('Access denied: cannot read sensitive files');
   }
   return path;

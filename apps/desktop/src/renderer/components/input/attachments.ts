@@ -39,7 +39,7 @@ export function addFiles(draftId: string, files: readonly File[], { arePasted = 
 
 /** Lets the user choose files in the system's dialog. `onClosed` runs before the files are read. */
 export async function pickFiles(draftId: string, onClosed: () => void): Promise<void> {
-  const refusal = `${LIMIT} を超えているか、ホームフォルダの外にあるか、読み取りが許可されていないファイルです。`;
+  const refusal = `${LIMIT} を超えているか、読み取れないファイルです。`;
   try {
     const paths = await window.appBridge.openFileDialog();
     onClosed();
