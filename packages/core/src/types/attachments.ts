@@ -31,7 +31,10 @@ export interface StoredAttachment {
   thumbnailPath?: string;
   /** A PNG. */
   thumbnailBase64?: string;
-  /** The path of a Markdown file that contains the text of an Office document. */
+  /**
+   * The path of a copy that the agent can read. For an Office document, this is its text as Markdown (".md"). For a text
+   * in another encoding, it is the text in UTF-8 (".txt").
+   */
   markdownPath?: string;
   wasResized: boolean;
   /** A smaller copy of an image that is too large for the model. The model receives this copy. */

@@ -50,9 +50,10 @@ But this folder does not exist now: it may have been renamed, moved or deleted. 
  * becomes a part of the user's own message.
  */
 export function describeAttachment(kind: string, name: string, path: string, markdownPath?: string): string {
+  const format = markdownPath?.endsWith('.md') ? 'Markdown' : 'UTF-8';
   return [
     `[Attached ${kind}: ${asFact(name)}]`,
     `[Stored at: ${path}]`,
-    ...(markdownPath ? [`[Markdown version: ${markdownPath}]`] : []),
+    ...(markdownPath ? [`[${format} version: ${markdownPath}]`] : []),
   ].join('\n');
 }

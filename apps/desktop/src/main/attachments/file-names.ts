@@ -18,13 +18,13 @@ export function sanitizeFilename(name: string): string {
 
 /**
  * Returns the file name for the copy of an attachment, such as `<id>_report.pdf`. It is short enough for a further
- * ".md", because the attachment's text is stored in a second file with that ending.
+ * ".txt", because a copy of the attachment's text can get that ending.
  */
 export function storedFilename(id: string, name: string): string {
   const extension = /^\.\w{1,16}$/.exec(extname(name))?.[0] ?? '';
   const safe = sanitizeFilename(name);
   const stem = safe.endsWith(extension) ? safe.slice(0, safe.length - extension.length) : safe;
-  const room = new Uint8Array(MAX_NAME_BYTES - Buffer.byteLength(`${id}_${extension}.md`));
+  const room = new Uint8Array(MAX_NAME_BYTES - Buffer.byteLength(`${id}_${extension}.txt`));
   const { read } = new TextEncoder().encodeInto(stem, room); // never cuts a character in half
   return `${id}_${stem.slice(0, read)}${extension}`;
 }

@@ -35,20 +35,22 @@ test.each(['見'.repeat(80), `a${'😀'.repeat(150)}`])('a long name is cut, and
     text: 'x',
   });
   expect(basename(storedPath)).toMatch(/^[\da-f-]{36}_(見+|a😀+)\.txt$/u);
-  expect(Buffer.byteLength(`${basename(storedPath)}.md`)).toBeLessThanOrEqual(255);
+  expect(Buffer.byteLength(`${basename(storedPath)}.txt`)).toBeLessThanOrEqual(255);
   expect(readFileSync(storedPath, 'utf8')).toBe('x');
 });
 
 test.each([
   ['a table longer than what is read of a text', 'sales.csv', Buffer.from('1,東京\n'.repeat(30_000))],
   ['an archive', 'photos.zip', Buffer.from([0x50, 0x4b, 0x03, 0x04, 0xff, 0x80, 0x00, 0xfe])],
-])('a chosen file is stored byte for byte: %s', async (_, name, bytes) => {
+  ['a table in Shift_JIS, with a copy in UTF-8', 'sales.csv', Buffer.from('93fa95742c8be08a7a', 'hex'), '日付,金額'],
+])('a chosen file is stored byte for byte: %s', async (_, name, bytes, copy?: string) => {
   const path = join(homedir(), name);
   writeFileSync(path, bytes);
   const attachment = readFileAttachment(path);
   if (!attachment) throw new Error(`${name} was not read`);
-  const { storedPath } = await storeAttachment(newWorkspace(), 'one', attachment);
+  const { storedPath, markdownPath } = await storeAttachment(newWorkspace(), 'one', attachment);
   expect(readFileSync(storedPath).equals(bytes)).toBe(true);
+  expect(markdownPath && readFileSync(markdownPath, 'utf8')).toBe(copy);
 });
 
 test.each([

@@ -1,7 +1,9 @@
+import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FileAttachment, StoredAttachment } from '@zorva-agent/core';
+import { decodeText } from '@zorva-agent/core/utils';
 import { ensureSessionDir, getSessionAttachmentsPath, validateSessionId } from '@zorva-agent/shared/sessions';
 import { atomicWriteFile } from '@zorva-agent/shared/utils';
 import { storedFilename } from './file-names.ts';
@@ -15,8 +17,8 @@ import { readOfficeText } from './office-text.ts';
 const SIZE_TOLERANCE = 100;
 
 /**
- * Stores an attachment in the session's folder, together with a preview of a picture or the text of a document. If this
- * fails, no file stays behind.
+ * Stores an attachment in the session's folder, together with a preview of a picture, or with a copy that the agent can
+ * read: the text of a document, or a text in UTF-8. If this fails, no file stays behind.
  */
 export async function storeAttachment(
   workspaceRoot: string,
@@ -29,6 +31,7 @@ export async function storeAttachment(
   const bytes = readContent(attachment);
   const { preview, resized } = type === 'image' && attachment.base64 ? await prepareImage(bytes, mimeType) : {};
   const markdown = type === 'office' ? await readOfficeText(bytes, name) : undefined;
+  const utf8 = type === 'text' || type === 'unknown' ? convertToUtf8(bytes) : undefined;
 
   const id = randomUUID();
   const folder = getSessionAttachmentsPath(workspaceRoot, sessionId);
@@ -53,7 +56,9 @@ export async function storeAttachment(
       storedPath: await write(storedPath, resized ?? bytes),
       thumbnailPath: preview && (await write(join(folder, `${id}_thumb.png`), preview)),
       thumbnailBase64: preview?.toString('base64'),
-      markdownPath: markdown && (await write(`${storedPath}.md`, markdown)),
+      markdownPath: markdown
+        ? await write(`${storedPath}.md`, markdown)
+        : utf8 && (await write(`${storedPath}.txt`, utf8)),
       wasResized: resized !== undefined,
       resizedBase64: resized?.toString('base64'),
     };
@@ -71,4 +76,11 @@ function readContent({ base64, text, size }: FileAttachment): Buffer {
   }
   if (text) return Buffer.from(text);
   throw new Error('Attachment has no content (neither base64 nor text)');
+}
+
+/** Returns undefined if the file is already in UTF-8, or if it contains no text. */
+function convertToUtf8(bytes: Buffer): string | undefined {
+  if (isUtf8(bytes)) return undefined;
+  const text = decodeText(bytes);
+  return /[\0\uFFFD]/.test(text) ? undefined : text;
 }
