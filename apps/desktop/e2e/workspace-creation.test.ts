@@ -90,7 +90,7 @@ test('an existing folder is opened, unless it contains a config.json of somethin
   await add('フォルダを開く');
   await browseTo(join(sample.home, 'site'));
   await button('開く').click();
-  await expect.poll(alertText).toContain('ワークスペースの設定ではなく');
+  await expect.poll(alertText).toContain('別のプログラムのファイル');
   expect(readFileSync(config, 'utf8')).toBe('{"name":"site"}');
 
   await browseTo(sample.project);

@@ -17,7 +17,7 @@ const readJson = (file: string) => JSON.parse(readFileSync(file, 'utf8'));
 test("a folder becomes a workspace, unless its config.json is a project's", async () => {
   const { bridge } = await startHandlers();
   const own = writeFile(join(homedir(), 'project/config.json'), { id: 'shop', name: 'Shop' });
-  await expect(bridge.createWorkspace(dirname(own), '仕事')).rejects.toThrow('ワークスペースの設定ではなく');
+  await expect(bridge.createWorkspace(dirname(own), '仕事')).rejects.toThrow('別のプログラムのファイル');
   await expect(bridge.createWorkspace('', '仕事')).rejects.toThrow('absolute');
   await expect(bridge.createWorkspace('/', '仕事')).rejects.toThrow('ドライブ全体');
   const { id, rootPath } = await bridge.createWorkspace('~/work', '仕事');

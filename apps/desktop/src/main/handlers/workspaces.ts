@@ -40,7 +40,8 @@ export function workspaceHandlers({ windows, sessions }: Services) {
       if (!isListed && hasForeignConfig(rootPath)) {
         const file = join(rootPath, 'config.json');
         throw new Error(
-          `${file} はワークスペースの設定ではなく、上書きされてしまいます。別のフォルダを選んでください。`,
+          `${file} は別のプログラムのファイルなので、このフォルダはワークスペースにできません。` +
+            '「新規作成」でワークスペースを作り、メッセージ欄の「Work in Folder」でこのフォルダを選ぶと、ここで作業できます。',
         );
       }
       const isNew = !isValidWorkspace(rootPath);
