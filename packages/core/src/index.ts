@@ -11,7 +11,7 @@ export type * from './types/file-results.ts';
 export type * from './types/goals.ts';
 export type * from './types/labels.ts';
 export type * from './types/llm-connections.ts';
-export type * from './types/messages.ts';
+export * from './types/messages.ts';
 export type * from './types/pending-prompts.ts';
 export * from './types/permissions.ts';
 export type * from './types/preferences.ts';

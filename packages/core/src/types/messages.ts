@@ -16,6 +16,9 @@ export type MessageRole =
   | 'auth-request'
   | 'status';
 
+/** The notice after an answer that was interrupted. */
+export const INTERRUPTION = 'Response interrupted';
+
 /** One entry of a conversation. */
 export interface Message extends MessageContent {
   role: MessageRole;

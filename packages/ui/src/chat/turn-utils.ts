@@ -1,4 +1,4 @@
-import type { Message } from '@zorva-agent/core';
+import { INTERRUPTION, type Message } from '@zorva-agent/core';
 import { type ActivityItem, hasResult, type TodoItem, toolMessageToActivity } from '../tools/activity.ts';
 import { readToolCall } from '../tools/tool-call.ts';
 
@@ -36,7 +36,6 @@ export interface ResponseContent {
 }
 
 const MAX_DEPTH = 10;
-const INTERRUPTION = 'Response interrupted';
 
 /**
  * Groups a session's messages into turns. If the last turn has no answer, its messages do not show whether the agent is

@@ -99,6 +99,7 @@ test('a session from its first message to its end', async () => {
     'assistant: The note is made.',
     'user: Please count',
     expect.stringMatching(/^assistant: one/),
+    'info: Response interrupted',
     'user: Never mind, never mind',
     'assistant: Fine.',
     'user: Please count',
@@ -158,7 +159,8 @@ test.each(['stops', 'hangs'])(
     await sessions.cleanup();
     start();
 
-    const said = ['user: Please count', expect.stringMatching(/^assistant: one/), 'user: Never mind'];
+    const cut = [expect.stringMatching(/^assistant: one/), 'info: Response interrupted'];
+    const said = ['user: Please count', ...cut, 'user: Never mind'];
     expect(await readConversation(id)).toEqual(said);
     expect(events).toEqual([]); // a window must get the conversation before further events
     await waitFor(id, 'complete');

@@ -1,8 +1,15 @@
-import type { AgentEvent, ContextUsage, ErrorCode, Message, TypedError } from '@zorva-agent/core';
+import {
+  INTERRUPTION,
+  type AgentEvent,
+  type ContextUsage,
+  type ErrorCode,
+  type Message,
+  type TypedError,
+} from '@zorva-agent/core';
 import { markCompactionComplete } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { EventContent } from '../../../shared/session-events.ts';
-import { addStreamedText, addToAnswer, sendStreamedText } from '../session/answer-messages.ts';
+import { addStreamedText, addToAnswer, hasAnswer, sendStreamedText } from '../session/answer-messages.ts';
 import { endInBackground, leaveInBackground, noteOutput } from './background-calls.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { createMessage, type NewMessage } from '../session/messages.ts';
@@ -115,11 +122,18 @@ export function keepStreamedText(session: ManagedSession): void {
 /** Tells the windows that the answer was interrupted. If `isSilent`, no notice is added to the conversation. */
 export function interruptAnswer(session: ManagedSession, isSilent = false): void {
   sendStreamedText(session);
-  const fields = { role: 'info', content: 'Response interrupted' } as const;
+  const fields = { role: 'info', content: INTERRUPTION } as const;
   const message = isSilent ? undefined : createMessage(fields, session.messages.at(-1));
   if (message) session.messages.push(message);
   session.tell({ type: 'interrupted', message });
   finishOpenTools(session);
+}
+
+/** Ends an answer that the user's next message has interrupted with the same notice as after a stop. */
+export function noteOvertaken(session: ManagedSession): void {
+  if (!hasAnswer(session)) return;
+  const notice = addToAnswer(session, { role: 'info', content: INTERRUPTION });
+  session.tell({ type: 'info', message: INTERRUPTION }, notice);
 }
 
 /** Shows a notice in the windows. Only the notice of a compaction is stored. */

@@ -58,6 +58,11 @@ export function withStreamedText(session: ManagedSession): Message[] {
   return streamed?.message.content ? messages.toSpliced(findEndOfAnswer(session), 0, streamed.message) : messages;
 }
 
+/** Whether the running turn's message has an answer, perhaps an unfinished one. */
+export function hasAnswer(session: ManagedSession): boolean {
+  return session.messages[findEndOfAnswer(session) - 1]?.id !== session.turn?.outgoing.messageId;
+}
+
 function createForAnswer(session: ManagedSession, fields: NewMessage): Message {
   const { messages } = session;
   const end = findEndOfAnswer(session);

@@ -34,6 +34,8 @@ export class RunningTurn {
   authRetryAttempted = false;
   /** The agent that answers. Null while the turn is being prepared. */
   agent: AgentBackend | null = null;
+  /** The user has sent the next message during the answer, which has ended it. */
+  isOvertaken = false;
   /** The text to send after this turn, because a source was activated and the message must be sent again. */
   retryText?: string;
   /** Resolves if the turn is still running 5 seconds after it was told to end. */

@@ -209,6 +209,7 @@ test('a message during a turn interrupts the answer, and the agent is told so on
     { type: 'user_message', status: 'queued', optimisticMessageId: 'page-2' },
     { type: 'text_delta', delta: 'I wi' },
     { type: 'text_complete', text: 'I wi' },
+    { type: 'info', message: 'Response interrupted' },
     { type: 'user_message', status: 'processing', optimisticMessageId: 'page-2' },
     { type: 'text_complete' },
     { type: 'complete', hasUnread: true },

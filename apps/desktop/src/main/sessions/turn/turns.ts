@@ -2,7 +2,7 @@ import type { Message, StoredAttachment } from '@zorva-agent/core';
 import { isRuntimeCommand, type SentAttachment } from '@zorva-agent/shared/agent';
 import { getInstanceId } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
-import { interruptAnswer, keepStreamedText } from '../conversation/agent-events.ts';
+import { interruptAnswer, keepStreamedText, noteOvertaken } from '../conversation/agent-events.ts';
 import { answerMessage, type Outcome, type TurnAgents } from './answering.ts';
 import { findMessage } from '../session/answer-messages.ts';
 import { watchBackground } from '../conversation/background-calls.ts';
@@ -90,6 +90,7 @@ export class SessionTurns {
     session.messageQueue.push(outgoing);
     if (session.turn?.isAgentWorking) {
       session.wasInterrupted = true;
+      session.turn.isOvertaken = true;
       session.turn.end('redirect');
     }
     this.processNextQueuedMessage(session);
@@ -150,6 +151,7 @@ export class SessionTurns {
     if (message) message.isBeingAnswered = undefined;
     keepStreamedText(session);
     finishOpenTools(session);
+    if (turn.isOvertaken) noteOvertaken(session);
     session.turn = null;
     watchBackground(session);
     persistSession(session);
