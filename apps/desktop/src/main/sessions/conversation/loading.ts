@@ -122,20 +122,26 @@ export async function getSession(registry: SessionRegistry, sessionId: string): 
   if (!session.turn) watchBackground(session);
   return {
     ...toPageSession(session),
-    messages: withoutTurnMarks(withStreamedText(session), session),
+    messages: withShownMarks(withStreamedText(session), session),
     messageCount: undefined, // left out, because the page counts the messages itself
     sessionFolderPath: getSessionPath(session.workspace.rootPath, sessionId),
   };
 }
 
 /**
- * Removes the marks from the running turn's message, so that windows do not show it as waiting, or its answer as cut
- * off. The session itself keeps them, because they must be in the file if the application is killed.
+ * Corrects the marks for the windows. Only the messages in the queue are shown as waiting, and the answer of the running
+ * turn is not shown as cut off. The session itself keeps the marks, because they must be in the file if the application
+ * is killed, and because another instance may still send its message.
  */
-function withoutTurnMarks(messages: Message[], { turn }: ManagedSession): Message[] {
-  const index = messages.findIndex(({ id }) => id === turn?.outgoing.messageId);
-  const message = messages[index];
-  return message ? messages.with(index, { ...message, isQueued: false, isBeingAnswered: undefined }) : messages;
+function withShownMarks(messages: Message[], { turn, messageQueue }: ManagedSession): Message[] {
+  const isInTurn = ({ id }: Message) => id === turn?.outgoing.messageId;
+  if (!messages.some((message) => message.isQueued || isInTurn(message))) return messages;
+  const waiting = new Set(messageQueue.map(({ messageId }) => messageId));
+  return messages.map((message) => ({
+    ...message,
+    isQueued: message.isQueued && waiting.has(message.id),
+    isBeingAnswered: isInTurn(message) ? undefined : message.isBeingAnswered,
+  }));
 }
 
 function loadWorkspaceSessions(registry: SessionRegistry, workspace: Workspace): void {

@@ -1,7 +1,7 @@
 import type { AgentEvent, Message, TypedError } from '@zorva-agent/core';
 import { explainFailure } from '@zorva-agent/core/utils';
 import { isRuntimeCommand, type AgentBackend } from '@zorva-agent/shared/agent';
-import { clearPendingPlanExecution } from '@zorva-agent/shared/sessions';
+import { clearPendingPlanExecution, getInstanceId } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { reportError } from '../../crash-reports.ts';
 import { addError, addFailure, applyAgentEvent } from '../conversation/agent-events.ts';
@@ -94,7 +94,7 @@ async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTu
   const message = findMessage(session, outgoing);
   // The runtime accepts a command only if the text contains nothing else, so no notes are added to it.
   const isCommand = isRuntimeCommand(text);
-  const unseen = isCommand ? [] : session.messages.filter(({ isUnseen, isPartial }) => isUnseen || isPartial);
+  const unseen = isCommand ? [] : session.messages.filter(isUnseenByAgent);
   const { wasInterrupted } = session;
   session.wasInterrupted = false;
   let refusal: TypedError | undefined;
@@ -123,6 +123,14 @@ async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTu
   turn.authRetryAttempted = true;
   const isRenewed = await renewCredentials(agents, session, turn, refusal);
   return isRenewed ? chat(agents, session, turn) : 'error';
+}
+
+/**
+ * Whether the agent's own history lacks the message. This includes a message that waits in another instance of the
+ * application, because that instance may have ended for good.
+ */
+function isUnseenByAgent({ isUnseen, isPartial, isQueued, queuedBy }: Message): boolean {
+  return Boolean(isUnseen || isPartial || (isQueued && queuedBy !== getInstanceId()));
 }
 
 /** Quotes messages that only the user sees, because the user may refer to them. */

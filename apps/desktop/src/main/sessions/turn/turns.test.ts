@@ -518,6 +518,19 @@ test('a message that was waiting when the application ended is sent first', asyn
   expect(agentOf(session)?.received).toEqual(['Test', 'Commit']);
 });
 
+test.each([['another'], [undefined]])(
+  'a message that waited in another instance (%s) is not sent, looks like any other, and is quoted in the next one',
+  async (queuedBy) => {
+    const session = await workspace.addSession('261221-brave-otter', { messages: [{ ...waiting, queuedBy }] });
+    expect((await getSession(workspace.registry, session.id))?.messages).toMatchObject([{ isQueued: false }]);
+    void turns.sendMessage(session, 'Commit');
+    await answerAll(session);
+    void turns.sendMessage(session, 'Thanks');
+    await answerAll(session);
+    expect(agentOf(session)?.received).toEqual([expect.stringMatching(/^Commit\n[^]*\n\nTest</), 'Thanks']);
+  },
+);
+
 test('an agent that may already have a message is told that the message is sent again', async () => {
   const fields = { sdkSessionId: 'conversation', messages: [...conversation, waiting] };
   const session = await workspace.addSession('261221-brave-otter', fields);
