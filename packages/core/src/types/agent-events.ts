@@ -69,7 +69,10 @@ type BackgroundEvent =
       command?: string;
       outputFile?: string;
     }
-  /** Everything that a command has printed so far, or the latest text of a sub-agent. */
+  /**
+   * Everything that a command has printed so far, or the latest text of a sub-agent. The call may be in the background
+   * or not.
+   */
   | { type: 'task_output'; toolUseId: string; output: string }
   /** A command or sub-agent in the background has ended. */
   | { type: 'task_ended'; toolUseId: string; isError: boolean };

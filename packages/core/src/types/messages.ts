@@ -114,7 +114,7 @@ interface MessageContent {
   queuedBy?: string;
   /** Set while the agent answers the message. If the application is killed meanwhile, it stays set. */
   isBeingAnswered?: boolean;
-  /** The agent's own history lacks the message. The user's next message quotes it. */
+  /** The agent's own history lacks the message, or the result of the tool call. The user's next message quotes it. */
   isUnseen?: boolean;
 }
 

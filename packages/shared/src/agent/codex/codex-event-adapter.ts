@@ -30,6 +30,8 @@ export class CodexEventAdapter extends BaseEventAdapter {
   readonly #completed = new Set<string>();
   /** A text of the model that is held back, because the model has not said whether the text is the turn's answer. */
   #unsettledText: TextComplete | undefined;
+  /** Set when the turn is interrupted. Codex then ends the running commands, and does not give the model their output. */
+  isInterrupted = false;
 
   /** `findCall` returns a call as the model made it. Codex itself reports "bash -lc ls" for the command "ls". */
   constructor(findCall: (id: string) => ToolCall | undefined) {
@@ -57,9 +59,10 @@ export class CodexEventAdapter extends BaseEventAdapter {
       case 'item/reasoning/summaryTextDelta':
       case 'item/reasoning/textDelta':
         return this.#addPiece(notice, true);
-      case 'item/commandExecution/outputDelta':
-        this.accumulateOutput(notice.itemId, notice.delta);
-        return [];
+      case 'item/commandExecution/outputDelta': {
+        const { itemId: toolUseId, delta } = notice;
+        return [{ type: 'task_output', toolUseId, output: this.accumulateOutput(toolUseId, delta) }];
+      }
       case 'item/mcpToolCall/progress':
         return notice.message ? [{ type: 'status', message: notice.message }] : [];
       case 'turn/plan/updated':
@@ -187,6 +190,7 @@ export class CodexEventAdapter extends BaseEventAdapter {
       case 'reasoning':
         return say(item.summary.join('\n') || item.content.join('\n'), true);
       case 'commandExecution': {
+        if (this.isInterrupted && status === 'failed') return [];
         const streamed = this.consumeOutput(toolUseId);
         const isError = hasFailed || Boolean(item.exitCode);
         const isRead = this.toolCalls.get(toolUseId)?.toolName === 'Read';

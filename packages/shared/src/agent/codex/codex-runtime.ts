@@ -148,6 +148,7 @@ export class CodexRuntime implements Runtime {
     // Waits until Codex has stored the latest tool result. Without that result, the model would later believe, for
     // example, that it never submitted its plan.
     await Promise.race([turn.resultStored?.promise, sleep(STORING_LIMIT_MS)]);
+    turn.adapter.isInterrupted = true;
     await this.#request('turn/interrupt', { threadId: this.#threadId, turnId });
     await turn.end.promise;
   }

@@ -73,7 +73,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
         if (!text) return [];
         return [
           { type: 'text_complete', text, isIntermediate, turnId, parentToolUseId },
-          ...this.#noteOutput(parentToolUseId, text),
+          ...(parentToolUseId ? [{ type: 'task_output', toolUseId: parentToolUseId, output: text } as const] : []),
         ];
       }
       case 'tool.execution_start': {
@@ -91,9 +91,11 @@ export class CopilotEventAdapter extends BaseEventAdapter {
       case 'session.todos_changed':
         this.#haveTodosChanged ||= !event.agentId;
         return [];
-      case 'tool.execution_partial_result':
-        this.#outputs.set(event.data.toolCallId, event.data.partialOutput);
-        return this.#noteOutput(event.data.toolCallId, event.data.partialOutput);
+      case 'tool.execution_partial_result': {
+        const { toolCallId: toolUseId, partialOutput: output } = event.data;
+        this.#outputs.set(toolUseId, output);
+        return [{ type: 'task_output', toolUseId, output }];
+      }
       case 'system.notification': {
         const { kind } = event.data;
         if (kind.type === 'shell_completed') return this.#endTask(kind.shellId, Boolean(kind.exitCode));
@@ -196,11 +198,6 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     this.#agentTasks.set(taskId, input?.description);
     // The call's id is used as the task's id, because the model chooses the task's own id and may repeat it.
     return [{ type: 'task_backgrounded', taskId: toolUseId, ...common }];
-  }
-
-  #noteOutput(toolUseId: string | undefined, output: string): AgentEvent[] {
-    const isInBackground = toolUseId && [...this.#background.values()].includes(toolUseId);
-    return isInBackground ? [{ type: 'task_output', toolUseId, output }] : [];
   }
 
   #endTask(id: string, isError = false): AgentEvent[] {

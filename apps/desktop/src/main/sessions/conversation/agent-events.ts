@@ -10,13 +10,13 @@ import { markCompactionComplete } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { EventContent } from '../../../shared/session-events.ts';
 import { addStreamedText, addToAnswer, hasAnswer, sendStreamedText } from '../session/answer-messages.ts';
-import { endInBackground, leaveInBackground, noteOutput } from './background-calls.ts';
+import { endInBackground, leaveInBackground } from './background-calls.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { createMessage, type NewMessage } from '../session/messages.ts';
 import { isSaveWaiting, persistSession } from '../storage/persistence.ts';
 import type { RunningTurn } from '../session/running-turn.ts';
 import { addTurnUsage, updateContextUsage } from './token-usage.ts';
-import { finishOpenTools, finishTool, noteProgress, startTool } from './tool-events.ts';
+import { finishOpenTools, finishTool, noteOutput, noteProgress, startTool } from './tool-events.ts';
 
 const log = createLogger('session');
 
@@ -71,10 +71,10 @@ export function applyAgentEvent(session: ManagedSession, turn: RunningTurn, even
       noteProgress(session, event);
       break;
     case 'task_output':
-      noteOutput(session, event.toolUseId, event.output);
-      break;
+      noteOutput(session, event);
+      return undefined; // The output is saved with the next change, because a command may print many lines a second.
     case 'task_ended':
-      void endInBackground(session, event.toolUseId, event.isError);
+      void endInBackground(session, event);
       break;
     case 'source_activated':
       // Sends the text that the user wrote, because the text in the event also contains notes for the agent.

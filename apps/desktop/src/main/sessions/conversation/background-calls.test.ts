@@ -107,7 +107,8 @@ test('a command that continues after its turn and the application is listed unti
   const [call, deaf] = running(session);
   writeFileSync(join(homedir(), 'over'), '');
   await expect.poll(() => running(session)).toEqual([deaf]);
-  expect(call).toMatchObject({ toolStatus: 'completed', toolResult: 'up\ndown\n' });
+  // The agent does not know of the end, so the next message has to tell it.
+  expect(call).toMatchObject({ toolStatus: 'completed', toolResult: 'up\ndown\n', isUnseen: true });
   expect(getTaskOutput(registry.all(), call?.shellId ?? '')).toBe('up\ndown\n');
   // The output must be stored, because the runtime's own copy may be gone at the next start.
   await flushSession(session);

@@ -36,14 +36,14 @@ export function leaveInBackground(session: ManagedSession, event: Backgrounded):
   session.tell(event, call);
 }
 
-/** Stores the output so far, for `getTaskOutput`. Windows receive the output only when the work has ended. */
-export function noteOutput(session: ManagedSession, toolUseId: string, output: string): void {
-  const call = findCalls(session).find((candidate) => candidate.toolUseId === toolUseId);
-  if (call) call.toolResult = output;
-}
-
-/** Completes a call whose work in the background has ended. Its output becomes the result. */
-export async function endInBackground(session: ManagedSession, toolUseId: string, isError = false): Promise<void> {
+/**
+ * Completes a call whose work in the background has ended. Its output becomes the result. `isUnseen` is set if the
+ * runtime has not reported the end, so that the model does not know of it.
+ */
+export async function endInBackground(
+  session: ManagedSession,
+  { toolUseId, isError = false, isUnseen }: { toolUseId: string; isError?: boolean; isUnseen?: boolean },
+): Promise<void> {
   const find = () => findCalls(session).find((candidate) => candidate.toolUseId === toolUseId);
   const running = find();
   if (running) ended.add(running);
@@ -54,7 +54,7 @@ export async function endInBackground(session: ManagedSession, toolUseId: string
   const call = find();
   if (!call || session.isDeleted) return;
   const result = getFinalOutput(call) || 'It has ended without any output';
-  finishTool(session, { type: 'tool_result', toolUseId, toolName: call.toolName, result, isError });
+  finishTool(session, { type: 'tool_result', toolUseId, toolName: call.toolName, result, isError, isUnseen });
   persistSession(session);
 }
 
@@ -97,7 +97,7 @@ async function watch(session: ManagedSession, call: Message): Promise<void> {
   // nothing.
   do await sleep(LOOK_INTERVAL_MS, undefined, { ref: false });
   while (shells.some(isProcessRunning) || (shells = findShells(session, call)).length > 0);
-  if (call.toolUseId) await endInBackground(session, call.toolUseId);
+  if (call.toolUseId) await endInBackground(session, { toolUseId: call.toolUseId, isUnseen: true });
 }
 
 /** Finds the shells that run the call's command in this session. Other sessions may run the same command. */

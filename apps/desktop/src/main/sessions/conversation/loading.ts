@@ -204,7 +204,8 @@ function isGone({ id, workspace: { rootPath } }: ManagedSession): boolean {
 /** Ends a tool call that was running when the application ended. Otherwise it would be shown as running for ever. */
 function closeTool(message: StoredMessage): StoredMessage {
   if (message.toolStatus !== 'executing') return message;
-  return { ...message, toolStatus: 'completed', isError: true, content: INTERRUPTED, toolResult: INTERRUPTED };
+  const result = { content: INTERRUPTED, toolResult: INTERRUPTED, isError: true, isUnseen: true };
+  return { ...message, toolStatus: 'completed', ...result };
 }
 
 function toOutgoing({ id, content, attachments, ultrathink }: StoredMessage): OutgoingMessage {

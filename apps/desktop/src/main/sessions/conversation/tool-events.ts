@@ -7,8 +7,11 @@ import { INTERRUPTED } from '../session/messages.ts';
 import { resolveToolDisplayMeta } from './tool-display.ts';
 
 type ToolStart = Extract<AgentEvent, { type: 'tool_start' }>;
-type ToolResult = Extract<AgentEvent, { type: 'tool_result' }>;
 type Progress = Extract<AgentEvent, { type: 'task_progress' }>;
+type Output = Extract<AgentEvent, { type: 'task_output' }>;
+
+/** `isUnseen` is set if the result does not come from the runtime, so that the model has not received it. */
+type ToolResult = Extract<AgentEvent, { type: 'tool_result' }> & Pick<Message, 'isUnseen'>;
 
 /** Longer results are cut before they are stored and shown. */
 const MAX_PERSISTED_RESULT_CHARS = 200_000;
@@ -18,6 +21,9 @@ const MAX_PERSISTED_RESULT_CHARS = 200_000;
  * never arrive.
  */
 const PARENT_TOOLS_FOR_CLEANUP = ['Task', 'TaskOutput'];
+
+/** The output so far of the calls that are running. */
+const outputs = new WeakMap<Message, string>();
 
 /** Adds a call, or updates it, because runtimes may report a call a second time when its input is known. */
 export function startTool(session: ManagedSession, event: ToolStart): void {
@@ -59,7 +65,7 @@ function fillIn(message: Message, call: Partial<Message>): boolean {
  * results.
  */
 export function finishTool(session: ManagedSession, event: ToolResult): void {
-  const { type, toolUseId, turnId, isError } = event;
+  const { type, toolUseId, turnId, isError, isUnseen } = event;
   const known = findCall(session, toolUseId);
   const toolName = event.toolName ?? known?.toolName ?? 'unknown';
   const result = shownResult(event.result, toolName, session.workingDirectory);
@@ -73,6 +79,7 @@ export function finishTool(session: ManagedSession, event: ToolResult): void {
     fileResult,
     toolStatus: 'completed',
     isError,
+    isUnseen,
     parentToolUseId,
   } as const;
   const message = known
@@ -94,7 +101,17 @@ export function noteProgress(session: ManagedSession, event: Progress): void {
   session.tell(event, call);
 }
 
-/** Gives every running call the `reason` as its result, because its turn was stopped or has ended. */
+/**
+ * Stores the output so far. It becomes a part of the result if the call is interrupted. For a call in the background, it
+ * is also the text that `getTaskOutput` returns.
+ */
+export function noteOutput(session: ManagedSession, { toolUseId, output }: Output): void {
+  const call = findCall(session, toolUseId);
+  if (call?.toolStatus === 'backgrounded') call.toolResult = output;
+  else if (call) outputs.set(call, output);
+}
+
+/** Ends every running call, because its turn was stopped or has ended. */
 export function finishOpenTools(session: ManagedSession, reason?: string): void {
   // The calls of a sub-agent are finished before the sub-agent itself, because its end would complete them without an
   // error.
@@ -103,8 +120,12 @@ export function finishOpenTools(session: ManagedSession, reason?: string): void 
   }
 }
 
-export function interruptTool(session: ManagedSession, { toolUseId, toolName }: Message, result = INTERRUPTED): void {
-  if (toolUseId) finishTool(session, { type: 'tool_result', toolUseId, toolName, result, isError: true });
+/** Ends a call for which the runtime has not reported a result. The result is the `reason`, and the output so far. */
+export function interruptTool(session: ManagedSession, call: Message, reason = INTERRUPTED): void {
+  const { toolUseId, toolName } = call;
+  const result = [reason, outputs.get(call)].filter(Boolean).join('\n');
+  if (toolUseId)
+    finishTool(session, { type: 'tool_result', toolUseId, toolName, result, isError: true, isUnseen: true });
 }
 
 /** Completes the calls of a sub-agent. A command that it has left in the background continues without it. */

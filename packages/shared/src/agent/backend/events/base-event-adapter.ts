@@ -56,10 +56,11 @@ export abstract class BaseEventAdapter {
     return key === undefined ? undefined : take(this.#blockReasons, key);
   }
 
-  /** Collects the output of a running command until its result is created. */
-  protected accumulateOutput(toolUseId: string, text: string): void {
-    const output = this.#commandOutput.get(toolUseId) ?? '';
-    this.#commandOutput.set(toolUseId, (output + text).slice(0, MAX_COMMAND_OUTPUT_CHARS));
+  /** Collects the output of a running command until its result is created. Returns the output so far. */
+  protected accumulateOutput(toolUseId: string, text: string): string {
+    const output = ((this.#commandOutput.get(toolUseId) ?? '') + text).slice(0, MAX_COMMAND_OUTPUT_CHARS);
+    this.#commandOutput.set(toolUseId, output);
+    return output;
   }
 
   protected consumeOutput(toolUseId: string): string | undefined {
