@@ -152,15 +152,21 @@ async function describeUnseen(session: ManagedSession, messages: Message[]): Pro
   return description;
 }
 
-async function quote({ id, workspace }: ManagedSession, message: Message): Promise<string> {
-  const { role, content, attachments = [], toolName = '', toolInput: input = {}, toolResult: text = '' } = message;
-  if (role !== 'tool')
-    return [content, ...attachments.map(({ storedPath }) => `[Attached file: ${storedPath}]`)].join('\n');
+/** Escapes answers and results, because a stranger's text in them must not look like a message of the user. */
+async function quote(session: ManagedSession, message: Message): Promise<string> {
+  const { role, content, attachments = [] } = message;
+  if (role === 'tool') return quoteCall(session, message);
+  if (role === 'assistant') return asQuotation(content);
+  return [content, ...attachments.map(({ storedPath }) => `[Attached file: ${storedPath}]`)].join('\n');
+}
+
+async function quoteCall({ id, workspace }: ManagedSession, call: Message): Promise<string> {
+  const { toolName = '', toolInput: input = {}, toolResult: text = '' } = call;
   const sessionPath = getSessionPath(workspace.rootPath, id);
   // Without `summarize`, the user's message does not have to wait for a summary.
   const shortened = await handleLargeResponse({ text, sessionPath, context: { toolName } });
-  const call = asFact(`${toolName} ${cutText(JSON.stringify(input), MAX_INPUT_CHARS)}`);
-  return `${call}\n<result>\n${asQuotation(shortened ?? text)}\n</result>`;
+  const head = asFact(`${toolName} ${cutText(JSON.stringify(input), MAX_INPUT_CHARS)}`);
+  return `${head}\n<result>\n${asQuotation(shortened ?? text)}\n</result>`;
 }
 
 /**
