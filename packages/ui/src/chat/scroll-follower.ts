@@ -1,9 +1,16 @@
 /** Up to this many pixels from the end, the view counts as being at the end. */
 const END_DISTANCE = 20;
+/**
+ * A reader who scrolls down to the end as it was this long ago has reached the end, because new text may arrive during
+ * the scrolling.
+ */
+const RECENT_MS = 500;
+/** At most this many new pixels count for that, because they may also be earlier turns that were added above. */
+const MAX_GROWTH = 300;
 /** Up to this many pixels from the top, `onNearTop` is called so that earlier content can be loaded. */
 const TOP_DISTANCE = 100;
 /**
- * For this long after opening, the view jumps to the end instead of scrolling smoothly, because fonts, pictures and
+ * For this long after opening, the view jumps to its goal instead of scrolling smoothly, because fonts, pictures and
  * highlighted code still change sizes.
  */
 const SETTLE_MS = 500;
@@ -22,52 +29,65 @@ const TOGGLE_MS = 400;
 const MIN_VISIBLE = 100;
 
 /**
- * Keeps a view scrolled to the end of its content until the reader scrolls away.
+ * Keeps a view scrolled to its goal until the reader scrolls away. The goal is the end of the content. A subclass can
+ * choose another one.
  *
  * When content gets shorter, even for less than a frame, the browser may scroll the view up. That event looks the same
  * as the reader's own scrolling. So an invisible element, the floor, keeps the content long enough for the current
  * position. Then only the reader can scroll the view up.
  */
 export class ScrollFollower {
-  readonly #viewport: HTMLElement;
-  readonly #content: HTMLElement;
+  protected readonly viewport: HTMLElement;
+  protected readonly content: HTMLElement;
+  /**
+   * The scroll position that the view follows. `Infinity` is the end of the content, wherever that is. Undefined while
+   * the reader is somewhere else.
+   */
+  protected goal: number | undefined = Infinity;
   readonly #onNearTop?: () => void;
   readonly #floor = document.createElement('div');
   readonly #listeners = new AbortController();
   readonly #sizes = new ResizeObserver((entries) => this.#resized(entries));
-  readonly #cards: HTMLCollectionOf<HTMLElement>;
-  /** `top` is its distance from the top of the content. */
-  #lastCard: { element?: HTMLElement; top: number } = { top: 0 };
+  /** The element that is being read and the part of the content around it, with their distances from its top. */
+  #read?: { text: Element; top: number; part: Element; bottom: number };
+  #height = 0;
+  /** How much longer the content has become in the last `RECENT_MS`. */
+  #recentGrowth = 0;
+  /** When the reader last turned the wheel, pressed a key or moved a finger. The browser itself scrolls too. */
+  #inputAt = -RECENT_MS;
   /** The width of the view and the height of the window. */
   #layout = '';
-  #isFollowing = true;
   #lastPlace = 0;
   #lastZoom = 0;
   #settledAt = 0;
   #pulledAt = 0;
   #toggledAt = -TOGGLE_MS;
+  /** The line with which the reader has opened a part of the content, and the goal that the view followed until then. */
+  #opened?: { line: Element; goal: number };
   #glide = 0;
 
   constructor(viewport: HTMLElement, content: HTMLElement, onNearTop?: () => void) {
-    this.#viewport = viewport;
-    this.#content = content;
-    this.#cards = content.getElementsByTagName('article');
+    this.viewport = viewport;
+    this.content = content;
     this.#onNearTop = onNearTop;
   }
 
-  /** Opens the view at its end. */
+  /** Opens the view at its goal. */
   start(): void {
     this.#floor.style.cssText =
       'position: absolute; width: 1px; height: 100%; visibility: hidden; overflow-anchor: none';
-    this.#viewport.style.position = 'relative';
-    this.#viewport.append(this.#floor);
-    this.#viewport.addEventListener('scroll', () => this.#scrolled(), { signal: this.#listeners.signal });
-    this.#viewport.addEventListener('click', (event) => this.#clicked(event), { signal: this.#listeners.signal });
-    this.#sizes.observe(this.#viewport);
-    this.#sizes.observe(this.#content);
+    this.viewport.style.position = 'relative';
+    this.viewport.append(this.#floor);
+    const options = { signal: this.#listeners.signal, passive: true };
+    this.viewport.addEventListener('scroll', () => this.#scrolled(), options);
+    this.viewport.addEventListener('click', (event) => this.#clicked(event), options);
+    for (const input of ['wheel', 'keydown', 'touchmove'])
+      this.viewport.addEventListener(input, () => (this.#inputAt = performance.now()), options);
+    this.#sizes.observe(this.viewport);
+    this.#sizes.observe(this.content);
     this.#settledAt = performance.now() + SETTLE_MS;
-    // The observer calls `#resized` before the next paint, and this function then moves the view to the end.
-    this.#setFollowing(true);
+    // The observer calls `#resized` before the next paint, and this function then moves the view to its goal.
+    this.#setGoal(this.goal);
   }
 
   dispose(): void {
@@ -75,115 +95,176 @@ export class ScrollFollower {
     this.#sizes.disconnect();
     cancelAnimationFrame(this.#glide);
     this.#floor.remove();
-    this.#viewport.style.position = '';
-    this.#viewport.style.overflowAnchor = '';
+    this.viewport.style.position = '';
+    this.viewport.style.overflowAnchor = '';
   }
 
   /** Scrolls to the end and keeps following it. */
   follow(): void {
-    this.#setFollowing(true);
-    this.#glideToEnd();
+    this.#setGoal(Infinity);
+    this.#glideToGoal();
   }
 
-  /** Stops following, because the caller is about to scroll the view itself. */
+  /** Stops following until the reader scrolls to the end. */
   release(): void {
-    this.#setFollowing(false);
+    this.#setGoal(undefined);
   }
 
-  get #distance(): number {
-    const { scrollHeight, scrollTop, clientHeight } = this.#viewport;
-    return scrollHeight - scrollTop - clientHeight;
+  /** Scrolls at once to a place where the reader has been before, and stays there. */
+  returnTo(top: number): void {
+    this.release();
+    this.#moveTo(top);
+  }
+
+  /** Chooses the goal again before the next paint. Call this after a change that affects no size. */
+  checkGoal(): void {
+    this.#sizes.unobserve(this.content);
+    this.#sizes.observe(this.content);
+  }
+
+  /** Returns the element that keeps its place in the window when something above it becomes longer or shorter. */
+  protected findText(): Element | null | undefined {
+    const cards = this.content.getElementsByTagName('article');
+    return cards[cards.length - 1];
+  }
+
+  /** Returns the next goal. Called after each change of a size while the view follows its goal. */
+  protected chooseGoal(goal: number): number | undefined {
+    return goal;
+  }
+
+  /** The last possible scroll position. */
+  protected get end(): number {
+    return this.viewport.scrollHeight - this.viewport.clientHeight;
   }
 
   #scrolled(): void {
     this.#noticeMove();
-    if (this.#viewport.scrollTop < TOP_DISTANCE) this.#onNearTop?.();
+    if (this.viewport.scrollTop < TOP_DISTANCE) this.#onNearTop?.();
   }
 
   /**
-   * When the reader opens or closes a part of the content, the clicked line keeps its place. The view follows the end
-   * again when the next content arrives.
+   * When the reader opens or closes a part of the content, the clicked line keeps its place. A part that is opened above
+   * the text would be pushed out of view while the text grows. So the view follows its goal again only when the reader
+   * closes this part or scrolls to the end.
    */
   #clicked({ target }: MouseEvent): void {
-    if (!(target instanceof Element && target.closest('[aria-expanded]'))) return;
+    const line = target instanceof Element && target.closest('[aria-expanded]:not([aria-haspopup])');
+    if (!line) return;
     this.#toggledAt = performance.now();
     cancelAnimationFrame(this.#glide);
     this.#glide = 0;
+    const isAboveText = this.#read && line.compareDocumentPosition(this.#read.text) & Node.DOCUMENT_POSITION_FOLLOWING;
+    if (line === this.#opened?.line) {
+      this.#setGoal(this.#opened.goal);
+    } else if (this.goal !== undefined && isAboveText && line.ariaExpanded === 'false') {
+      const { goal } = this;
+      this.release();
+      this.#opened = { line, goal };
+    }
   }
 
-  // The view stops following the end only if the reader scrolls up. The distance to the end cannot decide this, because
-  // new content increases the distance too.
+  // The view stops following only if the reader scrolls. The distance to the end cannot decide this, because new content
+  // increases the distance too.
   #noticeMove(): void {
     // A change of the zoom also changes the scroll position.
     const way = devicePixelRatio === this.#lastZoom ? this.#place - this.#lastPlace : 0;
-    const distance = this.#distance;
-    if (way < 0 && distance > 1) this.#pulledAt = performance.now();
-    if (way !== 0 && distance < END_DISTANCE) this.#setFollowing(true);
-    else if (way < 0) this.#setFollowing(false);
+    this.#noticeGrowth();
+    if (way !== 0) {
+      const distance = this.end - this.viewport.scrollTop;
+      const isDownwards = way > 0 && performance.now() - this.#inputAt < RECENT_MS;
+      const growth = isDownwards ? Math.min(this.#recentGrowth, MAX_GROWTH) : 0;
+      if (way < 0 && distance > 1) this.#pulledAt = performance.now();
+      if (distance < END_DISTANCE + growth) this.#setGoal(Infinity);
+      else if (way < 0 || this.goal !== Infinity) this.release();
+    }
     this.#keepPlace();
   }
 
   /** The scroll position in physical pixels, because the browser rounds to them. */
   get #place(): number {
-    return Math.round(this.#viewport.scrollTop * devicePixelRatio);
+    return Math.round(this.viewport.scrollTop * devicePixelRatio);
   }
 
   #keepPlace(): void {
     this.#lastPlace = this.#place;
     this.#lastZoom = devicePixelRatio;
-    this.#moveFloor(this.#viewport.scrollTop);
+    this.#moveFloor(this.viewport.scrollTop);
   }
 
   #moveFloor(top: number): void {
-    this.#floor.style.top = `${Math.max(0, Math.ceil(top))}px`;
+    const { goal = 0 } = this;
+    this.#floor.style.top = `${Math.ceil(Math.max(0, top, goal === Infinity ? 0 : goal))}px`;
   }
 
   #resized(entries: ResizeObserverEntry[]): void {
-    const { clientWidth, clientHeight, scrollTop } = this.#viewport;
+    const { clientWidth, clientHeight, scrollTop } = this.viewport;
     const layout = `${clientWidth} ${window.innerHeight}`;
     const isSettled = layout === this.#layout && performance.now() >= this.#settledAt;
     this.#layout = layout;
     // When the content gets shorter, the text keeps its place, and the next text fills the empty space below it. After a
     // change of the window, the browser scrolls the view up to the end of the content.
     const visible = isSettled ? MIN_VISIBLE : clientHeight;
-    this.#moveFloor(Math.min(scrollTop, this.#content.offsetHeight - visible));
+    this.#moveFloor(Math.min(scrollTop, this.content.offsetHeight - visible));
     this.#noticeMove();
-    const growth = this.#growthAboveText();
-    if (!this.#isFollowing || performance.now() - this.#toggledAt < TOGGLE_MS) return;
-    const hasViewportChanged = entries.some(({ target }) => target === this.#viewport);
-    if (hasViewportChanged || !isSettled) return this.#moveTo(this.#viewport.scrollHeight);
-    // A row above the last card was added or removed. Scrolls by its height at once, so that the card does not move.
-    if (growth !== 0) {
-      const top = this.#viewport.scrollTop + growth;
+    const shift = this.#shiftOfText();
+    if (this.goal === undefined || performance.now() - this.#toggledAt < TOGGLE_MS) return;
+    const hasViewportChanged = entries.some(({ target }) => target === this.viewport);
+    const isAtOnce = !isSettled || (hasViewportChanged && this.goal === Infinity);
+    this.goal += shift;
+    // Something above the text was added or removed. Scrolls by its height at once, so that the text does not move.
+    if (shift !== 0 && !isAtOnce) {
+      const top = scrollTop + shift;
       this.#moveFloor(top); // because the content may be too short for this position
       this.#moveTo(top);
     }
-    this.#glideToEnd();
+    const goal = this.chooseGoal(this.goal);
+    this.#setGoal(goal);
+    if (goal !== undefined && isAtOnce) this.#moveTo(goal);
+    else this.#glideToGoal();
   }
 
-  /** Returns by how much the last card was moved down since the last call, for example by a new row above it. */
-  #growthAboveText(): number {
-    const before = this.#lastCard;
-    const element = this.#cards[this.#cards.length - 1];
-    const top = element ? element.getBoundingClientRect().top - this.#content.getBoundingClientRect().top : 0;
-    this.#lastCard = { element, top };
-    return element === before.element ? top - before.top : 0;
+  #noticeGrowth(): void {
+    const growth = this.content.offsetHeight - this.#height;
+    this.#height += growth;
+    if (growth <= 0) return;
+    this.#recentGrowth += growth;
+    setTimeout(() => (this.#recentGrowth -= growth), RECENT_MS);
   }
 
-  #glideToEnd(): void {
-    if (matchMedia('(prefers-reduced-motion: reduce)').matches) return this.#moveTo(this.#viewport.scrollHeight);
-    if (this.#glide) return;
+  /**
+   * Returns by how much the text was moved down since the last call, for example by a new row above it. If the text has
+   * left the view at its top, the content below it counts instead.
+   */
+  #shiftOfText(): number {
+    const { top: start } = this.content.getBoundingClientRect();
+    const topOf = (text: Element) => text.getBoundingClientRect().top - start;
+    const bottomOf = (part: Element) => part.getBoundingClientRect().bottom - start;
+
+    const before = this.#read;
+    const text = this.findText();
+    const part = text && [...this.content.children].findLast((child) => child.contains(text));
+    this.#read = part ? { text, top: topOf(text), part, bottom: bottomOf(part) } : undefined;
+    if (!before) return 0;
+    const hasLeftView = start + before.bottom <= this.viewport.getBoundingClientRect().top;
+    if (hasLeftView) return bottomOf(before.part) - before.bottom;
+    return before.text.isConnected ? topOf(before.text) - before.top : 0;
+  }
+
+  #glideToGoal(): void {
+    if (this.#glide || this.goal === undefined) return;
+    if (matchMedia('(prefers-reduced-motion: reduce)').matches) return this.#moveTo(this.goal);
     let before = performance.now();
     const step = () => {
       this.#glide = 0;
       this.#noticeMove();
-      if (!this.#isFollowing) return;
-      const distance = this.#distance;
+      if (this.goal === undefined) return;
+      const distance = Math.min(this.goal, this.end) - this.viewport.scrollTop;
       const now = performance.now();
       if (now - this.#pulledAt > PULL_MS) {
-        if (distance <= 2) return this.#moveTo(this.#viewport.scrollHeight);
+        if (distance <= 2) return this.#moveTo(this.goal);
         const elapsed = Math.min(now - before, MAX_FRAME_MS);
-        this.#moveTo(this.#viewport.scrollTop + Math.max(2, distance * (1 - Math.exp(-elapsed / GLIDE_MS))));
+        this.#moveTo(this.viewport.scrollTop + Math.max(2, distance * (1 - Math.exp(-elapsed / GLIDE_MS))));
       }
       before = now;
       this.#glide = requestAnimationFrame(step);
@@ -192,14 +273,15 @@ export class ScrollFollower {
   }
 
   #moveTo(top: number): void {
-    this.#viewport.scrollTop = top;
+    this.viewport.scrollTop = Math.min(top, this.end); // The browser would take `Infinity` for 0.
     this.#keepPlace();
   }
 
-  #setFollowing(isFollowing: boolean): void {
-    this.#isFollowing = isFollowing;
-    // Scroll anchoring keeps the text in place while somebody reads it. It is off while the view follows the end,
+  #setGoal(goal: number | undefined): void {
+    this.goal = goal;
+    this.#opened = undefined;
+    // Scroll anchoring keeps the text in place while somebody reads it. It is off while the view follows its goal,
     // because its corrections would look like scrolling by the reader.
-    this.#viewport.style.overflowAnchor = isFollowing ? 'none' : 'auto';
+    this.viewport.style.overflowAnchor = goal === undefined ? 'auto' : 'none';
   }
 }
