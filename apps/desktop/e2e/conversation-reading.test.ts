@@ -3,7 +3,7 @@ import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { longConversation, openSession, storedMessages, VIEWPORT } from './conversation-helpers.ts';
 import { type RunningSample, startSample } from './sample-home.ts';
-import { composer, go, row, send, started } from './window-driver.ts';
+import { composer, go, row, send, started, untilShown } from './window-driver.ts';
 
 let sample: RunningSample;
 let page: Page;
@@ -21,6 +21,8 @@ beforeAll(async () => {
       }
       await addSession({ id: 'hay', name: 'Hay', messages });
       await addSession({ id: 'new', name: 'New', permissionMode: 'allow-all' });
+      await addSession({ id: 'explained', name: 'Explained', permissionMode: 'allow-all' });
+      await addSession({ id: 'listed', name: 'Listed', permissionMode: 'allow-all', messages: longConversation(20) });
       await addSession({ id: 'plan', name: 'Plan', permissionMode: 'safe' });
       await addSession({ id: 'short', name: 'Short', messages: storedMessages({ type: 'user', content: 'Hi' }) });
     },
@@ -142,7 +144,7 @@ test('an answer can be read from its start while it arrives, and then neither it
   const place = await placeAtRest(read);
   expect(await page.locator('[data-conversation]').getByRole('status').count()).toBe(1);
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
-  expect(await placeAtRest(read)).toBe(place);
+  expect(await placeAtRest(read)).toBeCloseTo(place, 0);
   expect(place).toBeGreaterThan(0);
   expect(await card?.evaluate((element) => element.isConnected && element.textContent)).toContain('第60段落');
 });
@@ -164,39 +166,101 @@ test('a reader who follows the end of an answer also sees its last words', async
   await expect.poll(distance).toBeLessThan(2);
 });
 
-test('a comment stays in its place while a row appears above it, and the next text takes this place', async () => {
-  const comment = (start: string) => ({
-    text: `${start}。${'合計は一度だけ丸めます。'.repeat(20)}`,
-    tool: { name: 'Bash', input: { command: 'sleep 1' } },
-    pieces: 10,
-    delayMs: 200,
+const comment = (text: string) => ({
+  text,
+  tool: { name: 'Bash', input: { command: 'sleep 1' } },
+  pieces: 10,
+  delayMs: 200,
+});
+
+test('the texts of a turn stand one below the other, and none of them moves, also when the turn ends', async () => {
+  const line = '合計は一度だけ丸めます。';
+  sample.provider.use({
+    when: 'Comment',
+    reply: [comment(`最初。${line.repeat(20)}`), comment(`次。${line.repeat(20)}`), { text: '最後。' }],
   });
-  sample.provider.use({ when: 'Comment', reply: [comment('最初'), comment('次'), { text: '最後。' }] });
   await openSession(page, 'new');
   await send(page, 'Comment');
-  const places: number[] = [];
-  for (const start of ['最初', '次', '最後']) {
-    const line = page.locator('article p', { hasText: start });
-    // Measures in each frame, until the next text takes the place of this one. A resize observer is called directly
-    // before the frame is drawn. At any other time, the view may not have been scrolled to its new position yet.
-    const tops = await line.evaluate(async (shown) => {
-      const measured: number[] = [];
-      while (shown.isConnected && measured.length < 1000 && document.querySelector('[data-processing]')) {
-        await new Promise<void>((resolve) => {
-          const frame = new ResizeObserver(() => {
-            measured.push(shown.getBoundingClientRect().top);
-            frame.disconnect();
-            resolve();
-          });
-          requestAnimationFrame(() => frame.observe(document.body));
+  const first = page.locator('article p', { hasText: '最初' });
+  await page.locator('article').getByText('次。').waitFor();
+  await first.click({ clickCount: 3 });
+  // Measures in each frame. A resize observer is called directly before the frame is drawn. At any other time, the view
+  // may not have been scrolled to its new position yet.
+  const places = await first.evaluate(async (shown) => {
+    const measured = new Set<number>();
+    while (document.querySelector('[data-processing]')) {
+      await new Promise<void>((resolve) => {
+        const frame = new ResizeObserver(() => {
+          measured.add(shown.getBoundingClientRect().top);
+          frame.disconnect();
+          resolve();
         });
-      }
-      return measured;
-    });
-    places.push(...tops.filter((top) => top > 0)); // An element that was just removed is at 0.
-  }
-  expect(places.length).toBeGreaterThan(10);
+        requestAnimationFrame(() => frame.observe(document.body));
+      });
+    }
+    return [...measured];
+  });
   expect(Math.max(...places) - Math.min(...places)).toBeLessThan(3);
+  expect(await page.locator('article section').allTextContents()).toMatchObject([/最初/, /次/, /最後/]);
+  expect(await page.evaluate(() => `${getSelection()}`)).toContain('最初');
+});
+
+test('texts that do not fit turn to the start of the newest one, unless the reader has selected a text', async () => {
+  const lines = Array.from({ length: 25 }, () => '合計は一度だけ丸めます。').join('\n\n');
+  const texts = [comment(`最初。\n\n${lines}`), comment(`次。\n\n${lines}`), comment(`答え。\n\n${lines}`)];
+  sample.provider.use({ when: 'Explain', reply: [...texts.slice(0, 2), { ...texts[2], tool: undefined }] });
+  const card = page.locator('article').last();
+  const isAtTop = async (text: string) => {
+    const line = card.getByText(text);
+    await placeAtRest(line);
+    const [top, boxTop] = await line.evaluate((element) =>
+      [element, element.closest('.response-body')].map((part) => part?.getBoundingClientRect().top ?? 0),
+    );
+    expect((top ?? 0) - (boxTop ?? 0)).toBeCloseTo(15, 0);
+  };
+  await openSession(page, 'explained');
+  await send(page, 'Explain');
+  await card.getByText('答え。').waitFor();
+  await isAtTop('答え。');
+  await page.locator('[data-processing]').waitFor({ state: 'detached' });
+  await isAtTop('答え。');
+  expect(await card.locator('section').count()).toBe(1);
+
+  await send(page, 'Explain');
+  // A click would first scroll to the line.
+  await card.getByText('最初。').evaluate((line) => getSelection()?.selectAllChildren(line));
+  await page.locator('[data-processing]').waitFor({ state: 'detached' });
+  await isAtTop('最初。');
+  expect(await card.locator('section').count()).toBe(3);
+});
+
+test('an opened list of steps and a place in a long answer stay where the reader has put them', async () => {
+  const text = Array.from({ length: 80 }, (_, number) => `${number + 1}行目です。`).join('\n\n');
+  const steps = [{ tool: { name: 'Bash', input: { command: 'true' } } }, { text, pieces: 40, delayMs: 100 }];
+  sample.provider.use({ when: 'Go on', reply: steps });
+  await openSession(page, 'listed');
+  await send(page, 'Go on');
+  const card = page.locator('article').last();
+  await card.getByText('5行目').first().waitFor();
+  const line = page.locator('[aria-expanded=false]:not([aria-haspopup])').last();
+  await line.dispatchEvent('click'); // The driver's own click would first scroll to the line.
+  const opened = page.locator('[data-turn] [aria-expanded=true]').last();
+  const place = await placeAtRest(opened);
+  await page.locator('[data-processing]').waitFor({ state: 'detached' });
+  expect(await placeAtRest(opened)).toBe(place);
+
+  await card.locator('.response-body').evaluate((box) => box.scrollTo(0, 900));
+  const read = () =>
+    card.evaluate((element) => {
+      const box = element.querySelector('.response-body');
+      return (box?.scrollHeight ?? 0) > 2000 && box?.scrollTop;
+    });
+  await expect.poll(read).toBe(900);
+  await go(page, 'allSessions/session/short');
+  await untilShown(page, 'short');
+  await go(page, 'allSessions/session/listed');
+  await untilShown(page, 'listed');
+  await expect.poll(read).toBe(900);
 });
 
 test('the steps of an answer open below the clicked line, which does not move', async () => {

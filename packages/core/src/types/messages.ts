@@ -28,6 +28,8 @@ export interface Message extends MessageContent {
   isStreaming?: boolean;
   /** The page already shows the message, but the main process has not confirmed it yet. */
   isPending?: boolean;
+  /** Set by the page for the model's reasoning, which looks like a comment when it is complete. */
+  isReasoning?: boolean;
 }
 
 /** A message as one line of the session file. */

@@ -8,7 +8,7 @@ import { PlatformProvider } from '../context/platform.tsx';
 import { FullscreenOverlayBase } from '../overlay/fullscreen-overlay-base.tsx';
 import { Chip } from '../ui/chip.tsx';
 import { AttachmentTile } from './attachment-tile.tsx';
-import { TurnCard } from './turn-card.tsx';
+import { TurnCard, type TurnCardProps } from './turn-card.tsx';
 import type { ActivityItem } from './turn-utils.ts';
 import { UserMessageBubble } from './user-message-bubble.tsx';
 
@@ -88,7 +88,7 @@ test('only the last response lets its plan be accepted', () => {
 test('a comment can be read until the next text is ready, also if it ends like a question in between', () => {
   const working = { turnId: 't', isComplete: false, isStreaming: true };
   const start = Date.now() - 1000;
-  const arriving = (text: string) => ({ text, isStreaming: true, streamStartTime: start });
+  const arriving = (text: string, id = 'a') => ({ id, text, isStreaming: true, streamStartTime: start });
   const question = 'Shall I look at the tests before I change it?';
   const { rerender, container } = render(<TurnCard {...working} activities={[]} response={arriving('Shall I')} />);
   const card = () => container.querySelector('article');
@@ -99,9 +99,45 @@ test('a comment can be read until the next text is ready, also if it ends like a
   rerender(<TurnCard {...working} activities={[]} response={arriving(`${question} Yes`)} />);
   const comment = row({ type: 'intermediate', content: `${question} Yes.` });
   rerender(<TurnCard {...working} activities={[comment, row({ id: 'b', toolName: 'Read', status: 'running' })]} />);
-  rerender(<TurnCard {...working} activities={[comment]} response={arriving('Now')} />);
+  rerender(<TurnCard {...working} activities={[comment]} response={arriving('Now', 'c')} />);
   expect(card()).toBe(first);
   expect(first?.textContent).toContain(`${question} Yes.`);
+});
+
+test('the texts of a turn stand one below the other, and the answer stands alone when its conversation is opened again', () => {
+  const start = Date.now() - 1000;
+  const arriving = (text: string) => ({ id: text, text, isStreaming: true, streamStartTime: start });
+  const comment = (content: string, isReasoning = false) =>
+    row({ id: content, type: 'intermediate', content, isReasoning });
+  const [first, short, reasoning] = [
+    'Shall I look at the tests before I change it?',
+    'Now.',
+    'Hm, what would they want?',
+  ];
+  const rows = [comment(first), comment(reasoning, true), comment(short)];
+  const steps: Partial<TurnCardProps>[] = [
+    { response: arriving(first) },
+    { activities: rows.slice(0, 1) },
+    { activities: rows.slice(0, 2), response: arriving(short) }, // held back
+    { activities: rows },
+    { activities: rows, response: arriving('Done') }, // held back
+    { activities: rows, response: { id: 'Done', text: 'Done.', isStreaming: false } },
+  ];
+  const card = (step?: Partial<TurnCardProps>, isComplete = false) => (
+    <TurnCard turnId="t" isStreaming isComplete={isComplete} activities={[]} compactMode {...step} />
+  );
+  const { rerender, container, unmount } = render(card(steps[0]));
+  const shown = steps.map((step) => {
+    rerender(card(step));
+    return [...container.querySelectorAll('section')].map(({ textContent }) => textContent?.trim());
+  });
+  expect(shown).toEqual([[first], [first], [first], [first, short], [first, short], [first, short, 'Done.']]);
+
+  unmount();
+  const reopened = (step?: Partial<TurnCardProps>) =>
+    render(card(step, true)).container.querySelector('article')?.textContent?.trim();
+  expect(reopened(steps.at(-1))).toBe('Done.');
+  expect(reopened({ activities: rows })).toBeUndefined();
 });
 
 test('a chip keeps its place when an edit request before it is hidden', () => {

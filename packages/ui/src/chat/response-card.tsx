@@ -1,8 +1,6 @@
 import { Check, ChevronDown, FileText } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { cn } from '../lib/cn.ts';
-import { withoutUnfinishedMarkup } from '../markdown/arriving-text.ts';
-import { Markdown } from '../markdown/markdown.tsx';
 import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
 import { CopyAction, FullscreenButton, SHOWN_ON_HOVER, TextButton } from '../ui/buttons.tsx';
 import { PlanStrip } from '../ui/plan-strip.tsx';
@@ -13,16 +11,16 @@ import {
   StyledDropdownMenuContent,
   StyledDropdownMenuItem,
 } from '../ui/styled-dropdown.tsx';
-import { isResponseBuffering, STREAMING_BUFFER_CONFIG } from './hold-back.ts';
-import { ScrollFollower } from './scroll-follower.ts';
+import { isResponseBuffering } from './hold-back.ts';
+import { ReadingBox, type ReadingBoxProps } from './reading-box.tsx';
 
-export interface ResponseCardProps {
+export interface ResponseCardProps extends Omit<ReadingBoxProps, 'texts' | 'isArriving'> {
   text: string;
+  /** All texts of the turn that are shown. `text` is the last one. */
+  texts?: ReadingBoxProps['texts'];
   isStreaming?: boolean;
   streamStartTime?: number;
   variant?: 'response' | 'plan';
-  onOpenFile?: (path: string) => void;
-  onOpenUrl?: (url: string) => void;
   onPopOut?: () => void;
   onAccept?: () => void;
   onAcceptWithCompact?: () => void;
@@ -56,9 +54,6 @@ export function ResponseCard(props: ResponseCardProps) {
   const isHeldBack = !isShown && isResponseBuffering({ text, isStreaming, streamStartTime });
   if (!isShown && !isHeldBack) setShown(true);
   const isArriving = isStreaming && variant !== 'plan';
-  const shownText = useThrottled(text, isArriving);
-  // Also follows the last words, which are drawn when the text is complete.
-  const [followsReader] = useState(isArriving);
   if (isHeldBack) return null;
 
   return (
@@ -76,15 +71,11 @@ export function ResponseCard(props: ResponseCardProps) {
       )}
       <div className="overflow-hidden rounded-[inherit]">
         {variant === 'plan' && <PlanStrip />}
-        <div
-          ref={followsReader ? followReader : undefined}
-          // Keeps room for the scroll bar, because otherwise all lines would break anew when it appears.
-          className="response-body overflow-y-auto py-4 pr-2.5 pl-5 text-sm select-text [scrollbar-gutter:stable]"
-        >
-          <Markdown onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
-            {shownText}
-          </Markdown>
-        </div>
+        <ReadingBox
+          {...props}
+          texts={props.texts ?? [{ text, isStreaming, isComment: false }]}
+          isArriving={isArriving}
+        />
         {!compactMode &&
           (isArriving ? (
             <div className={cn(FOOTER, 'gap-x-2 px-5')}>
@@ -174,32 +165,4 @@ export function AcceptPlanDropdown({
       </StyledDropdownMenuContent>
     </DropdownMenu>
   );
-}
-
-/**
- * Leaves the start of a growing text in view, so that it can be read. When the reader has scrolled to the end, the box
- * follows it.
- */
-function followReader(box: HTMLElement | null) {
-  if (!(box?.firstElementChild instanceof HTMLElement)) return undefined;
-  const follower = new ScrollFollower(box, box.firstElementChild);
-  follower.start();
-  follower.release();
-  return () => follower.dispose();
-}
-
-function useThrottled(text: string, isThrottled: boolean): string {
-  const [shown, setShown] = useState(text);
-  const shownAt = useRef<number>(undefined);
-  useEffect(() => {
-    if (!isThrottled) return undefined;
-    shownAt.current ??= Date.now();
-    const show = () => {
-      shownAt.current = Date.now();
-      setShown(text);
-    };
-    const timer = setTimeout(show, shownAt.current + STREAMING_BUFFER_CONFIG.CONTENT_THROTTLE_MS - Date.now());
-    return () => clearTimeout(timer);
-  }, [text, isThrottled]);
-  return isThrottled ? withoutUnfinishedMarkup(shown) : text;
 }

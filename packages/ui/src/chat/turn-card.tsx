@@ -19,7 +19,8 @@ import { ResponseCard } from './response-card.tsx';
 import { TodoListView } from './todo-list.tsx';
 import { getTurnPhase, getTurnPreviewTitle, hasNothingToShow, shouldShowThinkingIndicator } from './turn-status.ts';
 import type { ActivityItem, AssistantTurn } from './turn-utils.ts';
-import { useShownResponse } from './use-shown-response.ts';
+import type { CardMemory } from './reading-place.ts';
+import { useShownTexts } from './use-shown-texts.ts';
 
 export interface TurnCardProps extends Omit<AssistantTurn, 'type' | 'timestamp'> {
   sessionId?: string;
@@ -50,6 +51,8 @@ export interface TurnCardProps extends Omit<AssistantTurn, 'type' | 'timestamp'>
   displayMode?: DisplayMode;
   animateResponse?: boolean;
   compactMode?: boolean;
+  /** Lets the card return to the same place when its conversation is opened again. */
+  memory?: CardMemory;
   /** If false, the card does not show that the agent is busy, because the host shows it. */
   showsProgress?: boolean;
 }
@@ -89,6 +92,7 @@ function TurnParts(props: TurnCardProps) {
   const {
     activities,
     response,
+    isComplete,
     isLastResponse = true,
     animateResponse,
     onPopOut,
@@ -97,12 +101,12 @@ function TurnParts(props: TurnCardProps) {
     compactMode,
     showsProgress = true,
   } = props;
-  const shown = useShownResponse(props);
+  const { texts, isHeldBack, removeComments } = useShownTexts(props);
+  const shown = texts.at(-1);
   if (hasNothingToShow(props)) return null;
 
   const rows = activities.filter(({ type }) => type !== 'plan');
   const plans = activities.filter(({ type }) => type === 'plan');
-  const isHeldBack = response !== undefined && response !== shown?.response;
   const isThinking = showsProgress && !animateResponse && shouldShowThinkingIndicator(getTurnPhase(props), isHeldBack);
   const thinking = isThinking ? (isHeldBack ? 'Preparing response...' : 'Thinking...') : undefined;
   const cardOf = (text: string) => ({
@@ -111,10 +115,41 @@ function TurnParts(props: TurnCardProps) {
     onOpenUrl,
     compactMode,
     showsProgress,
+    memory: props.memory,
     onPopOut: onPopOut && (() => onPopOut(text)),
     onAccept: props.onAcceptPlan,
     onAcceptWithCompact: props.onAcceptPlanWithCompact,
   });
+
+  const planCards = plans.map((plan) => (
+    <ResponseCard
+      key={plan.id}
+      {...cardOf(plan.content ?? '')}
+      variant="plan"
+      isLastResponse={isLastResponse && plan === plans.at(-1)}
+    />
+  ));
+  // Old comments are removed while nobody can see them, so this needs no animation.
+  const textCard = (shown || !isComplete) && (
+    <Collapse key="texts" isOpen={shown !== undefined}>
+      {shown && (
+        // The padding makes room for the button on the card's edge and for its shadow, which would be cut off.
+        <div className="-mt-3 -mb-1 pt-3 pb-1">
+          <ResponseCard
+            {...cardOf(shown.text)}
+            texts={texts}
+            isTurnComplete={isComplete}
+            onCommentsUnseen={removeComments}
+            className={cn(animateResponse && 'conversation-rise-in')}
+            variant={shown.isPlan ? 'plan' : 'response'}
+            isStreaming={shown.isStreaming}
+            streamStartTime={shown.streamStartTime}
+            isLastResponse={isLastResponse}
+          />
+        </div>
+      )}
+    </Collapse>
+  );
 
   return (
     <div className="space-y-1.5">
@@ -125,34 +160,8 @@ function TurnParts(props: TurnCardProps) {
         </div>
       </Collapse>
       {rows.length === 0 && thinking && <ThinkingRow className="h-[32px] px-[9px]">{thinking}</ThinkingRow>}
-      {plans.map((plan) => (
-        <ResponseCard
-          key={plan.id}
-          {...cardOf(plan.content ?? '')}
-          variant="plan"
-          isLastResponse={isLastResponse && plan === plans.at(-1)}
-        />
-      ))}
-      {/* Without an animation, a plan takes the place of the last comment at once. Otherwise, the view would keep the
-          comment in its place while it closes, and the start of the plan would be out of view. */}
-      {(shown || plans.length === 0) && (
-        <Collapse isOpen={shown !== undefined}>
-          {shown && (
-            // The padding makes room for the button on the card's edge and for its shadow, which would be cut off.
-            <div className="-mt-3 -mb-1 pt-3 pb-1">
-              <ResponseCard
-                key={shown.id}
-                {...cardOf(shown.response.text)}
-                className={cn(animateResponse && 'conversation-rise-in')}
-                variant={shown.response.isPlan ? 'plan' : 'response'}
-                isStreaming={shown.response.isStreaming}
-                streamStartTime={shown.response.streamStartTime}
-                isLastResponse={isLastResponse}
-              />
-            </div>
-          )}
-        </Collapse>
-      )}
+      {/* Comments are above the plan that follows them. */}
+      {response ? [planCards, textCard] : [textCard, planCards]}
     </div>
   );
 }

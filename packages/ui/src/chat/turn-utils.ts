@@ -29,6 +29,8 @@ export interface AssistantTurn {
 }
 
 export interface ResponseContent {
+  /** The id of the message. It stays the same when the text becomes commentary. */
+  id?: string;
   text: string;
   isStreaming: boolean;
   streamStartTime?: number;
@@ -101,7 +103,7 @@ export function showArrivingText(turn: AssistantTurn): AssistantTurn {
   return {
     ...turn,
     activities: turn.activities.filter((activity) => activity !== text),
-    response: { text: text.content ?? '', isStreaming, streamStartTime: text.timestamp },
+    response: { id: text.id, text: text.content ?? '', isStreaming, streamStartTime: text.timestamp },
   };
 }
 
@@ -153,11 +155,11 @@ function addMessage(turn: AssistantTurn, message: Message): void {
       type: 'intermediate',
       status: isPending ? 'running' : 'completed',
       parentId: message.parentToolUseId,
-      ...(message.isIntermediate && isPending && { isReasoning: true }),
+      ...((message.isReasoning || (message.isIntermediate && isPending)) && { isReasoning: true }),
     });
     turn.isStreaming = Boolean(isPending) || (isStreaming && turn.isStreaming);
   } else {
-    turn.response = { text: content, isStreaming, streamStartTime: isStreaming ? timestamp : undefined };
+    turn.response = { id, text: content, isStreaming, streamStartTime: isStreaming ? timestamp : undefined };
     turn.isStreaming = isStreaming;
     turn.isComplete = !isStreaming;
   }
@@ -196,6 +198,6 @@ function interruptTurn(turn: AssistantTurn): AssistantTurn {
  */
 function lastCommentary(activities: ActivityItem[]): ResponseContent | undefined {
   if (activities.some(({ type }) => type === 'plan')) return undefined;
-  const text = activities.findLast(({ type, content }) => type === 'intermediate' && content)?.content;
-  return text ? { text, isStreaming: false } : undefined;
+  const comment = activities.findLast(({ type, content }) => type === 'intermediate' && content);
+  return comment?.content ? { id: comment.id, text: comment.content, isStreaming: false } : undefined;
 }

@@ -1,3 +1,4 @@
+import type { CardMemory } from '@zorva-agent/ui/chat/reading-place.ts';
 import { hasSameFields } from '@zorva-agent/ui/lib/has-same-fields.ts';
 import { atom } from 'jotai';
 import { selectAtom } from 'jotai/utils';
@@ -36,6 +37,9 @@ export const backgroundCallsAtomFamily = atomFamily((id: string) =>
   ),
 );
 
+/** What the cards of a session's turns remember while another session is shown, by the key of the turn. */
+export const cardMemoriesAtomFamily = atomFamily((_id: string) => atom(new Map<string, CardMemory>()));
+
 /** The sessions whose messages are loaded. */
 export const loadedSessionsAtom = atom<ReadonlySet<string>>(new Set<string>());
 
@@ -73,7 +77,13 @@ export function removeSession(id: string): void {
   store.set(sessionMetaMapAtom, metas);
   store.set(loadedSessionsAtom, loaded);
   store.set(sessionMessagesAtomFamily(id), NO_MESSAGES);
-  for (const family of [sessionMetaAtomFamily, sessionMessagesAtomFamily, backgroundCallsAtomFamily]) family.remove(id);
+  const families = [
+    sessionMetaAtomFamily,
+    sessionMessagesAtomFamily,
+    backgroundCallsAtomFamily,
+    cardMemoriesAtomFamily,
+  ];
+  for (const family of families) family.remove(id);
 }
 
 /** Changes a session in this page, but not in the main process. Does nothing if the page does not have the session. */

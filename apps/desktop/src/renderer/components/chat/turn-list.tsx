@@ -5,7 +5,7 @@ import { useAtomValue, useSetAtom } from 'jotai';
 import { memo, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react';
 import { useAction } from '@/actions/index.ts';
 import { chatMatchInfoAtom, isSearchActiveAtom, searchQueryAtom } from '@/atoms/search.ts';
-import { sessionMessagesAtomFamily, sessionMetaAtomFamily } from '@/atoms/sessions.ts';
+import { cardMemoriesAtomFamily, sessionMessagesAtomFamily, sessionMetaAtomFamily } from '@/atoms/sessions.ts';
 import { ScrollArea } from '@/components/ui/scroll-area.tsx';
 import { ProcessingIndicator } from './processing-indicator.tsx';
 import { useTurnCardExpansion } from './turn-card-expansion.ts';
@@ -46,6 +46,7 @@ export const TurnList = memo(function TurnList({ sessionId, compactMode, onShowO
   const { expandedTurns, ...expansion } = useTurnCardExpansion(sessionId);
   const { toggleTurn, expandedActivityGroups, setExpandedActivityGroups } = expansion;
   const [openedAt] = useState(Date.now);
+  const cardMemories = useAtomValue(cardMemoriesAtomFamily(sessionId));
   const sessionFolderPath = session?.sessionFolderPath;
   const host = useMemo(
     (): TurnHost => ({
@@ -53,6 +54,7 @@ export const TurnList = memo(function TurnList({ sessionId, compactMode, onShowO
       sessionFolderPath,
       compactMode,
       openedAt,
+      cardMemories,
       onShowOverlay,
       toggleTurn,
       expandedActivityGroups,
@@ -63,6 +65,7 @@ export const TurnList = memo(function TurnList({ sessionId, compactMode, onShowO
       sessionFolderPath,
       compactMode,
       openedAt,
+      cardMemories,
       onShowOverlay,
       toggleTurn,
       expandedActivityGroups,

@@ -1,5 +1,6 @@
 import { TurnCard } from '@zorva-agent/ui/chat/turn-card.tsx';
 import { type AssistantTurn, showArrivingText } from '@zorva-agent/ui/chat/turn-utils.ts';
+import type { CardMemory } from '@zorva-agent/ui/chat/reading-place.ts';
 import { UserMessageBubble } from '@zorva-agent/ui/chat/user-message-bubble.tsx';
 import { usePlatform } from '@zorva-agent/ui/context/platform.tsx';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
@@ -25,6 +26,8 @@ export interface TurnHost {
   compactMode: boolean;
   /** The time when the conversation was opened. Only a sign-in card that arrives later may take the focus. */
   openedAt: number;
+  /** What the turns' cards remember, by `turnKey`. */
+  cardMemories: Map<string, CardMemory>;
   onShowOverlay(overlay: OverlayState | null): void;
   toggleTurn(turnId: string, isExpanded: boolean): void;
   expandedActivityGroups: ReadonlySet<string>;
@@ -91,10 +94,12 @@ const TurnContent = memo(function TurnContent({ turn, ...props }: TurnViewProps)
   }
 });
 
-function AgentTurn({ turn, host, isLatest, isExpanded }: TurnViewProps & { turn: AssistantTurn }) {
+function AgentTurn({ turn, host, isLatest, isExpanded }: TurnViewProps & { turn: Extract<ChatTurn, AssistantTurn> }) {
   const { onOpenFile, onOpenUrl } = usePlatform();
   const { sessionId, sessionFolderPath, compactMode, onShowOverlay } = host;
   const { turnId, activities } = turn;
+  const memory = host.cardMemories.get(turn.turnKey) ?? {};
+  host.cardMemories.set(turn.turnKey, memory);
   return (
     <TurnCard
       {...showArrivingText(turn)}
@@ -102,6 +107,7 @@ function AgentTurn({ turn, host, isLatest, isExpanded }: TurnViewProps & { turn:
       sessionFolderPath={sessionFolderPath}
       compactMode={compactMode}
       isExpanded={isExpanded}
+      memory={memory}
       onOpenFile={onOpenFile}
       onOpenUrl={onOpenUrl}
       onExpandedChange={(isOpen) => host.toggleTurn(turnId, isOpen)}

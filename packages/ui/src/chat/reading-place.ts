@@ -1,0 +1,50 @@
+import type { TextFollower } from './text-follower.ts';
+
+/** What a turn's card remembers while its conversation is not shown. The host keeps this object. */
+export interface CardMemory {
+  place?: ReadingPlace;
+}
+
+/** The place in a card's texts where its reader was. */
+export type ReadingPlace =
+  | 'end'
+  | {
+      /** The text at the top of the view. */
+      textId: string;
+      /** How far its start is above the top of the view. */
+      distance: number;
+    };
+
+/** Returns the reader's place. It is undefined if the reader has not moved the view. */
+export function findPlace(view: HTMLElement, follower?: TextFollower): ReadingPlace | undefined {
+  if (follower?.state === 'turning pages') return undefined;
+  if (follower?.state === 'at the end') return 'end';
+  const top = view.getBoundingClientRect().top;
+  const text = textsIn(view).findLast((text) => topOf(text) <= top);
+  return text?.dataset.text ? { textId: text.dataset.text, distance: top - topOf(text) } : undefined;
+}
+
+/** Scrolls to the place as soon as the text is long enough, because a long text is drawn in steps. */
+export function returnToPlace(
+  place: ReadingPlace,
+  view: HTMLElement,
+  follower?: TextFollower,
+): (() => void) | undefined {
+  if (place === 'end') return void follower?.follow();
+  const text = textsIn(view).find(({ dataset }) => dataset.text === place.textId);
+  if (!text) return undefined;
+  let scrolledTo = view.scrollTop;
+  const sizes = new ResizeObserver(() => {
+    const way = topOf(text) + place.distance - topOf(view);
+    const hasReaderScrolled = view.scrollTop !== scrolledTo;
+    if (way <= 1 || hasReaderScrolled) return sizes.disconnect();
+    if (follower) follower.returnTo(view.scrollTop + way);
+    else view.scrollTop += way;
+    scrolledTo = view.scrollTop;
+  });
+  for (const part of text.children) sizes.observe(part);
+  return () => sizes.disconnect();
+}
+
+const textsIn = (view: HTMLElement) => [...view.querySelectorAll<HTMLElement>('[data-text]')];
+const topOf = (element: Element) => element.getBoundingClientRect().top;
