@@ -46,6 +46,26 @@ const placeAtRest = (shown: Locator) =>
       if (still === 10) return top;
     }
   });
+/**
+ * Returns the element's vertical positions in this many frames, or in all frames until the agent has finished. A resize
+ * observer measures them, because it is called directly before a frame is drawn. At any other time, the view may not have
+ * been scrolled to its new position yet.
+ */
+const placesInFrames = (shown: Locator, count?: number) =>
+  shown.evaluate(async (element, count) => {
+    const places: number[] = [];
+    while (count === undefined ? document.querySelector('[data-processing]') : places.length < count) {
+      await new Promise<void>((resolve) => {
+        const frame = new ResizeObserver(() => {
+          places.push(element.getBoundingClientRect().top);
+          frame.disconnect();
+          resolve();
+        });
+        requestAnimationFrame(() => frame.observe(document.body));
+      });
+    }
+    return places;
+  }, count);
 const isAtEnd = () => expect.poll(distanceToEnd).toBeLessThan(2);
 
 test('a long session opens at its end, and loading older turns does not move the visible ones', async () => {
@@ -149,7 +169,7 @@ test('an answer can be read from its start while it arrives, and then neither it
   expect(await card?.evaluate((element) => element.isConnected && element.textContent)).toContain('第60段落');
 });
 
-test('a reader who follows the end of an answer also sees its last words', async () => {
+test('a reader who follows the end of an answer also sees its last words, and they do not move', async () => {
   const text = Array.from({ length: 40 }, (_, number) => `${number + 1}行目です。`).join('\n\n');
   sample.provider.use({ when: 'Count', reply: { text, pieces: 20, delayMs: 200 } });
   await openSession(page, 'short');
@@ -162,8 +182,15 @@ test('a reader who follows the end of an answer also sees its last words', async
   const turnWheel = () => page.mouse.wheel(0, 5000);
   await expect.poll(() => turnWheel().then(distance)).toBeLessThan(2);
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
-  await page.locator('article').getByText('40行目').waitFor();
+  const last = page.locator('article').getByText('40行目');
+  await last.waitFor();
   await expect.poll(distance).toBeLessThan(2);
+
+  // A paragraph above becomes longer, like a diagram that is drawn late.
+  const place = await placeAtRest(last);
+  const above = body.getByText('30行目');
+  await above.evaluate((line) => line.style.setProperty('padding-bottom', '200px'));
+  for (const shown of await placesInFrames(last, 10)) expect(shown).toBeCloseTo(place, 0);
 });
 
 const comment = (text: string) => ({
@@ -184,22 +211,7 @@ test('the texts of a turn stand one below the other, and none of them moves, als
   const first = page.locator('article p', { hasText: '最初' });
   await page.locator('article').getByText('次。').waitFor();
   await first.click({ clickCount: 3 });
-  // Measures in each frame. A resize observer is called directly before the frame is drawn. At any other time, the view
-  // may not have been scrolled to its new position yet.
-  const places = await first.evaluate(async (shown) => {
-    const measured = new Set<number>();
-    while (document.querySelector('[data-processing]')) {
-      await new Promise<void>((resolve) => {
-        const frame = new ResizeObserver(() => {
-          measured.add(shown.getBoundingClientRect().top);
-          frame.disconnect();
-          resolve();
-        });
-        requestAnimationFrame(() => frame.observe(document.body));
-      });
-    }
-    return [...measured];
-  });
+  const places = await placesInFrames(first);
   expect(Math.max(...places) - Math.min(...places)).toBeLessThan(3);
   expect(await page.locator('article section').allTextContents()).toMatchObject([/最初/, /次/, /最後/]);
   expect(await page.evaluate(() => `${getSelection()}`)).toContain('最初');

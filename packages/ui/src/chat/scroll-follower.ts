@@ -81,8 +81,11 @@ export class ScrollFollower {
     const options = { signal: this.#listeners.signal, passive: true };
     this.viewport.addEventListener('scroll', () => this.#scrolled(), options);
     this.viewport.addEventListener('click', (event) => this.#clicked(event), options);
-    for (const input of ['wheel', 'keydown', 'touchmove'])
-      this.viewport.addEventListener(input, () => (this.#inputAt = performance.now()), options);
+    const noticeInput = () => (this.#inputAt = performance.now());
+    this.viewport.addEventListener('wheel', noticeInput, options);
+    this.viewport.addEventListener('touchmove', noticeInput, options);
+    // The keys also scroll a view that does not have the focus, if the reader has clicked on its text.
+    document.addEventListener('keydown', noticeInput, options);
     this.#sizes.observe(this.viewport);
     this.#sizes.observe(this.content);
     this.#settledAt = performance.now() + SETTLE_MS;
