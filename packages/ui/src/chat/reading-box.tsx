@@ -26,7 +26,7 @@ export function ReadingBox(props: ReadingBoxProps) {
   const box = useRef<HTMLDivElement>(null);
   const follower = useRef<TextFollower>(undefined);
   // Also follows the last words, which are drawn when the text is complete.
-  const [isGrowing] = useState(isArriving || !isTurnComplete);
+  const [isGrowing] = useState(isArriving || !isTurnComplete || memory?.place === 'end');
 
   useLayoutEffect(() => {
     const view = box.current;

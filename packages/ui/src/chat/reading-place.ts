@@ -15,6 +15,8 @@ export type ReadingPlace =
       distance: number;
     };
 
+const MAX_HIDDEN_MS = 300;
+
 /** Returns the reader's place. It is undefined if the reader has not moved the view. */
 export function findPlace(view: HTMLElement, follower?: TextFollower): ReadingPlace | undefined {
   if (follower?.state === 'turning pages') return undefined;
@@ -24,7 +26,10 @@ export function findPlace(view: HTMLElement, follower?: TextFollower): ReadingPl
   return text?.dataset.text ? { textId: text.dataset.text, distance: top - topOf(text) } : undefined;
 }
 
-/** Scrolls to the place as soon as the text is long enough, because a long text is drawn in steps. */
+/**
+ * Scrolls to the place as soon as the text is long enough, because a long text is drawn in steps. Until then, the view is
+ * empty for a moment, so that the start of the text does not flash up.
+ */
 export function returnToPlace(
   place: ReadingPlace,
   view: HTMLElement,
@@ -33,17 +38,26 @@ export function returnToPlace(
   if (place === 'end') return void follower?.follow();
   const text = textsIn(view).find(({ dataset }) => dataset.text === place.textId);
   if (!text) return undefined;
-  let scrolledTo = view.scrollTop;
+  follower?.release();
+  view.style.visibility = 'hidden';
+  const show = () => (view.style.visibility = '');
+  const timer = setTimeout(show, MAX_HIDDEN_MS);
+  const stop = () => {
+    sizes.disconnect();
+    clearTimeout(timer);
+    show();
+  };
   const sizes = new ResizeObserver(() => {
-    const way = topOf(text) + place.distance - topOf(view);
-    const hasReaderScrolled = view.scrollTop !== scrolledTo;
-    if (way <= 1 || hasReaderScrolled) return sizes.disconnect();
-    if (follower) follower.returnTo(view.scrollTop + way);
-    else view.scrollTop += way;
-    scrolledTo = view.scrollTop;
+    const hasReaderScrolled = view.scrollTop > 0;
+    if (hasReaderScrolled) return stop();
+    const top = topOf(text) + place.distance - topOf(view);
+    if (top > view.scrollHeight - view.clientHeight + 1) return undefined;
+    if (follower) follower.returnTo(top);
+    else view.scrollTop = top;
+    return stop();
   });
   for (const part of text.children) sizes.observe(part);
-  return () => sizes.disconnect();
+  return stop;
 }
 
 const textsIn = (view: HTMLElement) => [...view.querySelectorAll<HTMLElement>('[data-text]')];
