@@ -330,6 +330,10 @@ describe('"always allow"', () => {
       [commit('Remove `rm x`'), 'git commit -m x', `git status && ${commit('x')} && git log -1`],
       [
         commit('x\nEOF\nrm y\ncat <<EOF'),
+        // The shell and the parser end these texts at different lines.
+        commit('x\nEOF)"; rm y; echo "'),
+        commit('x\n\tEOF, or so)"; rm y; echo "', "cat <<-'EOF'"),
+        `${commit('x\nEOF\r\n)" && git commit -m \'')}; rm y; echo '"'`,
         commit('$(rm x)', 'cat <<EOF'),
         commit('rm x', "cat <<'EOF' | sh"),
         commit('rm x', "sh <<'EOF'"),

@@ -8,7 +8,8 @@ import { findIn, is, parse, type Node, type Script } from './syntax.ts';
  * are replaced by their wide forms, so that the text does not look like an expansion.
  */
 export function withQuotedTexts(line: string): string {
-  if (!line.includes('$(cat <<')) return line;
+  // The caller refuses a line with a carriage return, because the parser and the shell read it differently.
+  if (!line.includes('$(cat <<') || line.includes('\r')) return line;
   const texts: { start: number; end: number; text: string }[] = [];
   try {
     const { statements, textOf } = parse(line);
@@ -44,5 +45,8 @@ function textIn([part, ...others]: readonly Node[], textOf: Script['textOf']): s
   if (!isCat || !document?.Hdoc || redirections.length > 0) return undefined;
   const [delimiter] = document.Word.Parts;
   const isQuoted = document.Word.Parts.length === 1 && !!delimiter && is(delimiter, 'SglQuoted') && !delimiter.Dollar;
-  return isQuoted ? textOf(document.Hdoc) : undefined;
+  if (!isQuoted) return undefined;
+  const lines = textOf(document.Hdoc).split('\n').slice(0, -1); // the last one is the delimiter
+  // In `$(…)`, bash ends the text at a line such as `END)` too, and runs what follows.
+  return lines.some((each) => each.trimStart().startsWith(delimiter.Value)) ? undefined : lines.join('\n');
 }
