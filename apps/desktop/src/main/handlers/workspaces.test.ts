@@ -258,6 +258,19 @@ test('a workspace is removed from the list only while its folder is missing', as
   expect(await bridge.getWorkspaces()).toMatchObject([{ name: 'My Workspace', isMissing: undefined }]);
 });
 
+test('a moved workspace keeps its sign-ins when its old entry is removed from the list', async () => {
+  const { bridge } = await startHandlers();
+  const folder = join(homedir(), '書類 2026');
+  const { id } = await bridge.createWorkspace(folder);
+  const source = await bridge.createSource(id, { name: 'Source', provider: 'example' });
+  await bridge.saveSourceCredentials(id, source.slug, 'token');
+  const moved = join(homedir(), '書類 2027');
+  renameSync(folder, moved);
+  await bridge.createWorkspace(moved);
+  await bridge.removeMissingWorkspace(id);
+  expect(await getCredentialManager().list()).toMatchObject([{ workspaceId: moved, sourceId: source.slug }]);
+});
+
 test("only the workspace's own skills are listed by file and deleted", async () => {
   const { bridge, workspace } = await startHandlers();
   const skill = '---\nname: Skill\ndescription: Does it\n---\nDo it';

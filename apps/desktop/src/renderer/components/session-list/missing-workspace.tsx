@@ -15,7 +15,8 @@ export function MissingWorkspace({ workspace: { id, name, rootPath } }: { worksp
     const isConfirmed = await confirm({
       title: `ワークスペース「${name}」を一覧から外しますか？`,
       description: [
-        'このワークスペースのエージェントと、ソースへのサインインも削除されます。フォルダが後で戻っても、どちらも元に戻りません。',
+        'このワークスペースのエージェントと、ソースのAPIキーやサインインも削除されます。フォルダが後で戻っても、元に戻りません。',
+        'フォルダを移動した場合は、先に新しい場所を開くと、APIキーやサインインが引き継がれます。',
         isOnlyWorkspace && 'ほかにワークスペースがないので、新しいワークスペースを作成します。',
       ]
         .filter(Boolean)
