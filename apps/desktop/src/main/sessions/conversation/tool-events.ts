@@ -67,6 +67,7 @@ function fillIn(message: Message, call: Partial<Message>): boolean {
 export function finishTool(session: ManagedSession, event: ToolResult): void {
   const { type, toolUseId, turnId, isError, isUnseen } = event;
   const known = findCall(session, toolUseId);
+  if (known) outputs.delete(known);
   const toolName = event.toolName ?? known?.toolName ?? 'unknown';
   const result = shownResult(event.result, toolName, session.workingDirectory);
   if (known?.toolStatus === 'completed' && (!result || result === known.toolResult)) return;
