@@ -1,11 +1,14 @@
+type Argument = string | { text: string };
+
 /** The arguments of a program, parsed as most programs do it. */
-export interface Arguments {
+export interface Arguments<A extends Argument = string> {
   /**
    * The switches in their order. `-la` becomes the two switches `-l` and `-a`. `value` is empty for a switch without a
    * value. `isFullName` is false for a long switch that may be shortened.
    */
   switches: { name: string; value: string; isFullName: boolean }[];
-  operands: string[];
+  /** The arguments that are neither switches nor their values. */
+  operands: A[];
 }
 
 /** Checks whether the program may read one of its switches as one of `names`, such as '-R --recursive'. */
@@ -27,7 +30,7 @@ export function mayMean(written: string, name: string, withValue = ''): boolean 
 }
 
 /** Returns the letters `l` and `a` of `-la`. For `-k2,2`, returns only the `k` if `-k` has a value. */
-export function shortSwitches(written: string, withValue: string): string[] {
+export function shortSwitches(written: string, withValue: string | readonly string[]): string[] {
   const cluster = /^-([^-].*)$/s.exec(written)?.[1] ?? '';
   const end = [...cluster].findIndex((letter) => withValue.includes(`-${letter}`));
   return [...(end < 0 ? cluster : cluster.slice(0, end + 1))];
@@ -37,27 +40,32 @@ export function shortSwitches(written: string, withValue: string): string[] {
  * Separates the switches from the other arguments. `withValue` lists the switches that take a value, such as `-e` in
  * `grep -e text`. Also recognizes shortened long switches, such as `--reg` for `--regexp`.
  */
-export function readArguments(args: readonly string[], withValue: readonly string[] = []): Arguments {
-  const result: Arguments = { switches: [], operands: [] };
+export function readArguments<A extends Argument>(args: readonly A[], withValue: readonly string[] = []): Arguments<A> {
+  const result: Arguments<A> = { switches: [], operands: [] };
   const rest = [...args];
+  const next = () => textOf(rest.shift() ?? '');
   for (let arg = rest.shift(); arg !== undefined; arg = rest.shift()) {
-    if (arg === '--') return { ...result, operands: [...result.operands, ...rest] };
-    const [, written, value] = /^(--[^=]+)(?:=(.*))?$/s.exec(arg) ?? [];
+    const text = textOf(arg);
+    if (text === '--') return { ...result, operands: [...result.operands, ...rest] };
+    const [, written, value] = /^(--[^=]+)(?:=(.*))?$/s.exec(text) ?? [];
     if (written !== undefined) {
       const full = withValue.find((name) => name === written) ?? withValue.find((name) => name.startsWith(written));
-      const name = full ?? written;
-      result.switches.push({ name, value: value ?? ((full && rest.shift()) || ''), isFullName: full !== undefined });
-    } else if (/^-./s.test(arg)) {
-      const end = [...arg].findIndex((letter, index) => index > 0 && withValue.includes(`-${letter}`));
-      const letters = end < 0 ? arg.slice(1) : arg.slice(1, end);
-      result.switches.push(...[...letters].map((letter) => ({ name: `-${letter}`, value: '', isFullName: true })));
-      if (end > 0) {
-        const value = arg.slice(end + 1) || (rest.shift() ?? '');
-        result.switches.push({ name: `-${arg[end]}`, value, isFullName: true });
-      }
+      result.switches.push({
+        name: full ?? written,
+        value: value ?? (full ? next() : ''),
+        isFullName: full !== undefined,
+      });
+    } else if (/^-./s.test(text)) {
+      const names = shortSwitches(text, withValue).map((letter) => `-${letter}`);
+      const valueOf = (name: string) => (withValue.includes(name) ? text.slice(names.length + 1) || next() : '');
+      result.switches.push(...names.map((name) => ({ name, value: valueOf(name), isFullName: true })));
     } else {
       result.operands.push(arg);
     }
   }
   return result;
+}
+
+function textOf(arg: Argument): string {
+  return typeof arg === 'string' ? arg : arg.text;
 }

@@ -1,4 +1,4 @@
-import { mayMean, shortSwitches } from '../arguments.ts';
+import { mayMean, readArguments, shortSwitches } from '../arguments.ts';
 import type { Word } from '../words.ts';
 
 /**
@@ -91,18 +91,7 @@ export function subcommands(table: Record<string, Rule>): Rule {
 
 /** Returns the words that are neither switches nor their values. */
 export function operandsOf(args: readonly Word[], withValue = ''): Word[] {
-  const end = args.findIndex((arg) => arg.text === '--');
-  const before = end < 0 ? args : args.slice(0, end);
-  const isValue = (index: number) => {
-    const previous = before[index - 1]?.text ?? '';
-    const isWithoutValue = (name: string) =>
-      name.startsWith('--') ? !previous.includes('=') : previous.endsWith(name.slice(1));
-    return withValue.split(' ').some((name) => name !== '' && mayMean(previous, name) && isWithoutValue(name));
-  };
-  return [
-    ...before.filter((arg, index) => (!arg.text.startsWith('-') || arg.text === '-') && !isValue(index)),
-    ...(end < 0 ? [] : args.slice(end + 1)),
-  ];
+  return readArguments(args, withValue.split(' ')).operands;
 }
 
 export function explainUnclear({ text }: Word): string {

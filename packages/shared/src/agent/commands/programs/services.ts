@@ -60,18 +60,15 @@ export const serviceRules: Record<string, Rule> = {
 
 /** Allows a list of the names of secrets. Refuses the formats that also print their values, such as `-o yaml`. */
 function showingNoSecrets(args: readonly Word[]): string | undefined {
-  const { switches, operands } = readArguments(
-    args.map(({ text }) => text),
-    ['-o', '--output', '--template', '-f', '--filename', '-n', '--namespace', '-l', '--selector', '-L', '--context'],
-  );
+  const withValue = '-o --output --template -f --filename -n --namespace -l --selector -L --context';
+  const { switches, operands } = readArguments(args, withValue.split(' '));
   const showsValues = switches.some(
     ({ name, value }) => name === '--template' || (/^(?:-o|--output)$/.test(name) && !/^=?(?:name|wide)$/.test(value)),
   );
   if (!showsValues) return undefined;
-  const isUnclear = (operand: string) => args.some(({ text, isExact }) => text === operand && !isExact);
   const mayBeSecret =
     switches.some(({ name }) => /^(?:-f|--filename)$/.test(name)) ||
-    operands.some((operand) => /(?:^|,)secrets?(?:[./,]|$)/i.test(operand) || isUnclear(operand));
+    operands.some(({ text, isExact }) => !isExact || /(?:^|,)secrets?(?:[./,]|$)/i.test(text));
   return mayBeSecret
     ? 'It would show what is in secrets. Leave out the format, or name another kind of object'
     : undefined;
@@ -93,16 +90,15 @@ const PS_WITH_VALUE_AFTER_DASH = ['-C', '-G', '-g', '-s', '-u'];
  * prints it too: if `ps` does not accept a switch, it reads all switches again as if they had no dash.
  */
 function showingNoEnvironment(args: readonly Word[]): string | undefined {
-  const texts = args.map(({ text }) => text);
-  const { switches, operands } = isReadOnce(texts)
+  const { switches, operands } = isReadOnce(args)
     ? {
-        ...readArguments(texts, [...PS_WITH_VALUE, ...PS_WITH_VALUE_AFTER_DASH, '--format', '--sort', '--ppid']),
+        ...readArguments(args, [...PS_WITH_VALUE, ...PS_WITH_VALUE_AFTER_DASH, '--format', '--sort', '--ppid']),
         switches: [],
       }
-    : readArguments(texts, PS_WITH_VALUE);
-  const isUnclear = args.some(({ text, isExact }) => operands.includes(text) && !isExact);
+    : readArguments(args, PS_WITH_VALUE);
   const shows =
-    isUnclear || switches.some(({ name }) => name === '-e') || operands.some((word) => /^[a-z]*e/i.test(word));
+    switches.some(({ name }) => name === '-e') ||
+    operands.some(({ text, isExact }) => !isExact || /^[a-z]*e/i.test(text));
   return shows ? 'It may show the environment of processes. Write switches as in `ps -ef` or `ps aux`' : undefined;
 }
 
@@ -110,8 +106,8 @@ function showingNoEnvironment(args: readonly Word[]): string | undefined {
  * Checks whether `ps` certainly accepts these switches. Otherwise it reads them again as if they had no dash. `ps`
  * refuses some combinations of switches, and users and groups that do not exist.
  */
-function isReadOnce(texts: readonly string[]): boolean {
-  const { switches } = readArguments(texts, [...PS_WITH_VALUE, ...PS_WITH_VALUE_AFTER_DASH]);
+function isReadOnce(args: readonly Word[]): boolean {
+  const { switches } = readArguments(args, [...PS_WITH_VALUE, ...PS_WITH_VALUE_AFTER_DASH]);
   const letters = switches.flatMap(({ name }) => (name.startsWith('--') ? [] : name.slice(1))).join('');
   const isKnown = (value: string) => /^(?:\d+|root)$/.test(value) || value === userInfo().username;
   return (
