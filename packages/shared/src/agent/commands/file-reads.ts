@@ -6,11 +6,11 @@ import { toRegex } from './guarded-files.ts';
 import { ANY_TEXT, possibleTexts } from './possible-texts.ts';
 import { findXargsCommand } from './xargs.ts';
 
-/** Says which files of a project a command can print: single files, and all files below some folders. */
+/** Says what a command reads: single files, and the files below some folders. */
 export interface FileReads {
   /** Words that may be the path of a file whose content is printed. */
   files: readonly string[];
-  /** The folders that the command searches. */
+  /** The folders whose files the command searches, compares or copies. */
   folders: readonly string[];
   /**
    * Patterns for the names that the command prints without their folder, as `ls src` does. A later command reads the
@@ -18,8 +18,15 @@ export interface FileReads {
    */
   printed?: readonly string[];
   followsLinks?: boolean;
-  /** Returns whether the command skips a file when it searches `folders`. */
-  leavesOut(file: string): boolean;
+  /**
+   * Returns whether the command prints a file below `folders`. Absent if it prints none of them that contain keys. For
+   * example, `cp` prints nothing, and `git grep` searches only files that are meant to be shared.
+   */
+  shows?: ((file: string) => boolean) | undefined;
+  /** Whether the command prints only what it finds in `folders`. Others can print any name, as `echo` does. */
+  isSearch?: boolean;
+  /** Whether a text search prints the names of files instead of their lines, as `grep -l` does. */
+  printsNames?: boolean;
 }
 
 /** Says what later commands do with the names that a command prints. */
@@ -40,12 +47,12 @@ export function nameUseIn(calls: readonly string[][]): NameUse {
   const taking = calls.filter(([program = '']) => TAKES_NAMES.test(basename(program)));
   const commands = taking.map((call) => (call[0] === 'xargs' ? call.slice(findXargsCommand(call)) : call));
   if (commands.every(showsNames)) return onlyShown;
-  const searches = commands.map((command) => readsOf(command, onlyShown)).filter(({ folders }) => folders.length > 0);
+  const searches = commands.map((command) => readsOf(command, onlyShown));
   const patterns = commands.flat().filter((word) => word.includes(`${ANY_TEXT}/`));
   return {
     readsFiles: true,
     readsBelow: (file) =>
-      searches.some(({ leavesOut }) => !leavesOut(file)) || patterns.some((word) => mayLetIn(basename(word), file)),
+      searches.some(({ shows }) => shows?.(file)) || patterns.some((word) => mayLetIn(basename(word), file)),
   };
 }
 
@@ -54,14 +61,15 @@ export function nameUseIn(calls: readonly string[][]): NameUse {
  * names.
  */
 export function readsOf([program = '', ...args]: readonly string[], use: NameUse): FileReads {
-  const read = readers.get(basename(program).toLowerCase());
+  const read = readerOf(program);
   if (read) return read(args, use);
-  return { ...nothing, files: showsNames([program, ...args]) && !use.readsFiles ? [] : args };
+  if (use.readsFiles) return { files: args, folders: args };
+  return { ...nothing, files: showsNames([program, ...args]) ? [] : args };
 }
 
 type Reader = (args: readonly string[], use: NameUse) => FileReads;
 
-const nothing: FileReads = { files: [], folders: [], leavesOut: () => true };
+const nothing: FileReads = { files: [], folders: [] };
 
 const SHOWS_NAMES =
   /^(?:\[|basename|cd|dirname|du|echo|ll|la|ls|printf|pwd|readlink|realpath|stat|test|test-path|tree|wc)$/;
@@ -78,7 +86,7 @@ export function showsNames([program = '', ...args]: readonly string[]): boolean 
 }
 
 const list = (text: string) => text.split(' ');
-export const SEARCH_SWITCHES = {
+const SWITCHES_WITH_VALUE = {
   grep: list(
     '-e -f -m -A -B -C -d -D --regexp --file --max-count --after-context --before-context --context --label --directories ' +
       '--devices --binary-files --include --exclude --exclude-from --exclude-dir --group-separator',
@@ -95,17 +103,20 @@ export const SEARCH_SWITCHES = {
       '--owner --ignore-file --changed-within --changed-before --search-path --base-directory --path-separator --format ' +
       '--max-results --and --batch-size',
   ),
+  git: list('-C -c --work-tree --git-dir --namespace --config-env --attr-source'),
 };
 
-const grep: Reader = (args) => {
-  const search = readArguments(args, SEARCH_SWITCHES.grep);
+const grep: Reader = (args, use) => {
+  const search = readArguments(args, SWITCHES_WITH_VALUE.grep);
   const places = searchedPlaces(search);
   const isRecursive = hasSwitch(search, '-r -R -d --recursive --dereference-recursive --directories');
   return {
     files: [...places, ...patternFiles(search)],
-    folders: isRecursive ? orHere(places) : [],
+    folders: isRecursive || use.readsFiles ? orHere(places) : places,
     followsLinks: hasSwitch(search, '-R --dereference-recursive'),
-    leavesOut: (file) => isExcluded(search, file),
+    shows: isRecursive ? (file) => !isExcluded(search, file) : undefined,
+    isSearch: true,
+    printsNames: printsNames(search),
   };
 };
 
@@ -114,29 +125,32 @@ const CODE = /^(?:c|cpp|css|go|html|java|js|kotlin|markdown|md|php|py|python|rub
 
 const rg: Reader = (args, use) => {
   const settings = readLines(process.env.RIPGREP_CONFIG_PATH ?? '').filter((line) => line.startsWith('-'));
-  const search = readArguments([...settings, ...args], SEARCH_SWITCHES.rg);
+  const search = readArguments([...settings, ...args], SWITCHES_WITH_VALUE.rg);
   const places = hasSwitch(search, '--files') ? search.operands : searchedPlaces(search);
   const globs = search.switches.filter(({ name }) => /^(?:-g|--i?glob)$/.test(name)).map(({ value }) => value);
   const showsHidden = hasSwitch(search, '-. -u --hidden --unrestricted --type-add --ignore-file');
   const types = search.switches.filter(({ name }) => /^(?:-t|--type)$/.test(name));
   const isInCode = types.length > 0 && types.every(({ value }) => CODE.test(value)) && !hasSwitch(search, '--type-add');
-  const printsNames = hasSwitch(search, '--files') && !use.readsFiles;
+  const onlyLists = hasSwitch(search, '--files') && !use.readsFiles;
+  const leavesOut = (file: string) =>
+    isOutsideGlobs(globs, file) ??
+    ((isInCode && !file.includes('.env.')) || (isHidden(file) && !showsHidden && !isShownByProject(file)));
   return {
     files: [...places, ...patternFiles(search)],
-    folders: printsNames ? [] : orHere(places),
+    folders: onlyLists ? places : orHere(places),
     followsLinks: hasSwitch(search, '-L --follow'),
-    leavesOut: (file) =>
-      isOutsideGlobs(globs, file) ??
-      ((isInCode && !file.includes('.env.')) || (isHidden(file) && !showsHidden && !isShownByProject(file))),
+    shows: onlyLists ? undefined : (file) => !leavesOut(file),
+    isSearch: true,
+    printsNames: printsNames(search),
   };
 };
 
 const fd: Reader = (args, use) => {
-  const search = readArguments(args, SEARCH_SWITCHES.fd);
+  const search = readArguments(args, SWITCHES_WITH_VALUE.fd);
   const showsHidden = hasSwitch(search, '-H -u --hidden --unrestricted --ignore-file');
   const folders = use.readsFiles ? ['.', ...args] : [];
   const finds = (file: string) => !isHidden(file) || showsHidden || isShownByProject(file);
-  return { ...nothing, folders, leavesOut: (file) => !finds(file) && !use.readsBelow(file) };
+  return { ...nothing, folders, shows: (file) => finds(file) || use.readsBelow(file) };
 };
 
 /**
@@ -144,20 +158,20 @@ const fd: Reader = (args, use) => {
  */
 const find: Reader = (args, use) => {
   const end = args.findIndex((arg) => /^(?:-(?![HLPDO]).*|[(!])$/s.test(arg));
-  const starts = end < 0 ? args : args.slice(0, end);
+  const starts = readArguments(end < 0 ? args : args.slice(0, end), ['-D']).operands;
   const lists = args.filter((_, index) => args[index - 1] === '-files0-from');
   if (!use.readsFiles) return { ...nothing, files: lists };
   const followsLinks = args.some((arg) => /^-(?:L|follow)$/.test(arg));
   const finds = (path: string) => !findsOthers(args, path);
-  const leavesOut = (file: string) => !finds(file) && !(use.readsBelow(file) && foldersAbove(file).some(finds));
-  return { files: [...starts, ...lists], folders: orHere(starts), followsLinks, leavesOut };
+  const shows = (file: string) => finds(file) || (use.readsBelow(file) && foldersAbove(file).some(finds));
+  return { files: [...starts, ...lists], folders: orHere(starts), followsLinks, shows, isSearch: true };
 };
 
 const ls: Reader = (args, use) => {
   if (!use.readsFiles) return nothing;
   const showsHidden = hasSwitch(readArguments(args), '-a -A -f --all --almost-all');
   const printed = [showsHidden ? ANY_TEXT : '*'];
-  return { files: args, printed, folders: ['.', ...args], leavesOut: (file) => !use.readsBelow(file) };
+  return { files: args, printed, folders: ['.', ...args], shows: use.readsBelow };
 };
 
 /**
@@ -165,9 +179,11 @@ const ls: Reader = (args, use) => {
  * searched for keys. Switches like `--untracked` make git read other files too.
  */
 const git: Reader = (words, use) => {
-  const { switches, operands } = readArguments(words, ['-C', '-c']);
+  const { switches, operands } = readArguments(words, SWITCHES_WITH_VALUE.git);
   const [subcommand = ''] = operands;
+  const valuesOf = (name: string) => switches.filter((each) => each.name === name).map(({ value }) => value);
   const rest = words.slice(words.indexOf(subcommand) + 1);
+  if (subcommand === 'mv') return copying(rest, use);
   const options = readArguments(rest);
   const isSearch = subcommand === 'grep';
   const files = isSearch ? grep(rest, use).files : words;
@@ -180,15 +196,22 @@ const git: Reader = (words, use) => {
     subcommand === 'ls-remote' ||
     (/^(?:config|remote)$/.test(subcommand) && rest.some((word) => SHOWS_SECRETS.test(word)));
   if (showsSecrets) {
-    const folders = ['.', ...switches.filter(({ name }) => name === '-C').map(({ value }) => value)];
+    const folders = ['.', ...valuesOf('-C')];
     return { ...nothing, files: [...words, '~/.gitconfig', ...folders.flatMap(gitConfigsAbove)] };
   }
-  if (subcommand !== 'diff') return { files, folders: showsAll ? ['.', ...words] : [], leavesOut: () => false };
-  // If a path is outside the repository, `git diff a b` compares any two files or folders, as `diff` does.
-  const comparesAny = showsAll || rest.some((word) => /^[/~]|(?:^|\/)\.\.(?:\/|$)/.test(word));
-  const leavesOut = (file: string) =>
-    !comparesAny && gitConfigsAbove(dirname(file)).some((config) => existsSync(config));
-  return { files, folders: showsAll || operands.length > 2 ? words : [], leavesOut };
+  if (subcommand === 'diff') {
+    // If a path is outside the repository, `git diff a b` compares any two files or folders, as `diff` does.
+    const comparesAny = showsAll || rest.some((word) => /^[/~]|(?:^|\/)\.\.(?:\/|$)/.test(word));
+    const shows = (file: string) => comparesAny || !gitConfigsAbove(dirname(file)).some((config) => existsSync(config));
+    if (showsAll || operands.length > 2) return { files, folders: [...valuesOf('-C'), ...rest], shows };
+    return { files, folders: rest };
+  }
+  if (showsAll) return { files, folders: ['.', ...words], shows: () => true, isSearch };
+  if (!isSearch) return { files, folders: use.readsFiles ? words : [] };
+  // With `--work-tree`, git looks for the committed names in another folder. There, a stranger's repository can name any
+  // file of the user.
+  const folders = [...(use.readsFiles ? orHere(files) : files), ...valuesOf('--work-tree')];
+  return { files, folders, isSearch };
 };
 
 /** Matches an argument with which `git config` or `git remote` prints the addresses of remotes or a password. */
@@ -201,13 +224,28 @@ function gitConfigsAbove(folder: string): string[] {
 
 const diff: Reader = (args) => {
   const compared = readArguments(args, ['-x', '--exclude', '-X', '--exclude-from']);
-  const leavesOut = (file: string) =>
-    compared.switches.some(({ name, value }) => /^(?:-x|--exclude)$/.test(name) && keepsOut(value, file));
+  const shows = (file: string) =>
+    !compared.switches.some(({ name, value }) => /^(?:-x|--exclude)$/.test(name) && keepsOut(value, file));
   const files = args.filter((arg) => !arg.startsWith('--exclude='));
-  return { files, folders: compared.operands, followsLinks: true, leavesOut };
+  return { files, folders: compared.operands, followsLinks: true, shows };
 };
 
-const anySearch: Reader = (args) => ({ files: args, folders: ['.', ...args], leavesOut: () => false });
+const anySearch: Reader = (args) => ({ files: args, folders: ['.', ...args], shows: () => true, isSearch: true });
+
+const anyFolder: Reader = (args) => ({ files: args, folders: args });
+
+/**
+ * `ln` and `mv` count as copying too, because a later command can read the files under their new names. The last word
+ * is the target and is not read, unless a switch names the target.
+ */
+const copying: Reader = (args) => {
+  const has = (pattern: RegExp) => args.some((arg) => pattern.test(arg));
+  const endsWithTarget = args.filter((arg) => !arg.startsWith('-')).length > 1 && !has(/^-\w*t|^--target/);
+  return { files: args, folders: endsWithTarget ? args.slice(0, -1) : args };
+};
+
+/** With `x`, `tar` only writes to the folders in its arguments. */
+const tar: Reader = (args) => ({ files: args, folders: /^-?[a-z]*x/.test(args[0] ?? '') ? [] : args });
 
 const cmdlet: Reader = (args, use) => {
   if (!use.readsFiles) return nothing;
@@ -215,7 +253,7 @@ const cmdlet: Reader = (args, use) => {
   const excluded = valueOf(/^-exc/i);
   const globs = [...valueOf(/^-(?:fi|i)/i), ...excluded.map((glob) => `!${glob}`)];
   const files = args.filter((arg) => !excluded.includes(arg));
-  return { files, folders: ['.', ...args], leavesOut: (file) => isOutsideGlobs(globs, file) === true };
+  return { files, folders: ['.', ...args], shows: (file) => isOutsideGlobs(globs, file) !== true };
 };
 
 /** `xargs` runs its command even if it receives no names. So `xargs cat .env` always prints `.env`. */
@@ -228,37 +266,40 @@ const xargs: Reader = (args, use) => {
     ...reads,
     folders: [...reads.folders, ...above],
     followsLinks: true, // also `grep -r` follows a link that it receives as an argument
-    leavesOut: (file) => reads.leavesOut(file) && !patterns.some((word) => mayLetIn(basename(word), file)),
+    shows: (file) => reads.shows?.(file) === true || patterns.some((word) => mayLetIn(basename(word), file)),
   };
 };
 
 /** With the switch `-m`, the program `file` reads all files in a folder, and its error messages quote them. */
-const fileFormat: Reader = (args, use) =>
+const fileFormat: Reader = (args) =>
   hasSwitch(readArguments(args, ['-F', '-P', '-e', '-f']), '-m --magic-file')
-    ? anySearch(args, use)
+    ? { files: args, folders: ['.', ...args], shows: () => true }
     : { ...nothing, files: args };
 
-const readers = new Map<string, Reader>([
-  ['grep', grep],
-  ['egrep', grep],
-  ['fgrep', grep],
-  ['zgrep', grep],
-  ['rgrep', (args, use) => grep(['-r', ...args], use)],
-  ['rg', rg],
-  ['ag', anySearch],
-  ['ack', anySearch],
-  ['fd', fd],
-  ['fdfind', fd],
-  ['find', find],
-  ['file', fileFormat],
-  ['ls', ls],
-  ['git', git],
-  ['diff', diff],
-  ['xargs', xargs],
-  ['dir', cmdlet],
-  ['gci', cmdlet],
-  ['get-childitem', cmdlet],
-]);
+const readers = new Map(
+  Object.entries<Reader>({
+    'grep egrep fgrep zgrep': grep,
+    rgrep: (args, use) => grep(['-r', ...args], use),
+    rg,
+    'ag ack': anySearch,
+    'fd fdfind': fd,
+    find,
+    file: fileFormat,
+    ls,
+    git,
+    diff,
+    'cp ln mv rsync scp copy-item move-item': copying,
+    tar,
+    'zip 7z compress-archive select-string sls': anyFolder,
+    xargs,
+    'dir gci get-childitem': cmdlet,
+  }).flatMap(([names, read]) => list(names).map((name) => [name, read])),
+);
+
+const readerOf = (program: string) => readers.get(basename(program).toLowerCase());
+
+/** Checks whether this file knows what the program reads. */
+export const isKnownReader = (program: string) => readerOf(program) !== undefined;
 
 const orHere = (places: readonly string[]) => (places.length > 0 ? places : ['.']);
 
@@ -266,9 +307,11 @@ const orHere = (places: readonly string[]) => (places.length > 0 ? places : ['.'
  * Returns the places in which a search looks. The first word is the searched text, unless a switch such as `-e`
  * contains the text.
  */
-export function searchedPlaces({ switches, operands }: Arguments): string[] {
+function searchedPlaces({ switches, operands }: Arguments): string[] {
   return operands.slice(switches.some(({ name }) => /^(?:-[ef]|--(?:regexp|file))$/.test(name)) ? 0 : 1);
 }
+
+const printsNames = ({ switches }: Arguments) => switches.some(({ name }) => /^(?:-l|--files[\w-]*)$/.test(name));
 
 /**
  * Returns the files from which a search reads its patterns, as in `grep -f .env`. They count as read, because the error

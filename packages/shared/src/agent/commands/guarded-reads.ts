@@ -1,13 +1,12 @@
 import { basename } from 'node:path';
 import { isFolder } from '../../utils/index.ts';
 import { readArguments } from './arguments.ts';
-import { findExploreRead, type GuardedRead, type Step } from './explore-reads.ts';
-import { nameUseIn, readsOf, SEARCH_SWITCHES, searchedPlaces, showsNames, type NameUse } from './file-reads.ts';
-import type { GuardedFiles } from './guarded-files.ts';
-import { hasMoreTexts, namesUnknownVariable } from './possible-texts.ts';
+import { isSecretExpansion, showsSecretVariables } from './environment-reads.ts';
+import { nameUseIn, isKnownReader, onlyShown, readsOf, showsNames, type NameUse } from './file-reads.ts';
+import { hasMoreTexts, namesUnknownVariable, possibleTexts, withHiddenNames } from './possible-texts.ts';
 import type { Shell } from './syntax.ts';
-import { MAX_FOLDERS, resolveScript } from './resolved-script.ts';
-import type { ShellWord } from './script-words.ts';
+import { MAX_FOLDERS, resolveScript, type ResolvedScript } from './resolved-script.ts';
+import { namesIn, type ShellWord } from './script-words.ts';
 import { findXargsCommand } from './xargs.ts';
 
 // Checks whether a command reads a guarded file. The command may name the file, as in `cat ~/.netrc`, or search a
@@ -15,134 +14,177 @@ import { findXargsCommand } from './xargs.ts';
 // allows no such script.
 
 /**
+ * Secrets that a command would read. `words` is the part of the command that reads them, such as `cat .env`. A
+ * project's keys and the environment are reported only in Explore mode.
+ */
+export type GuardedRead =
+  | { kind: 'keys' | 'environment'; words: string }
+  | { kind: 'project keys'; words: string; file: string };
+
+/**
  * Returns the secrets that a command would read, or null. In Explore mode, this includes every file whose name is
  * unknown before the command runs, as in `cat ${X%.md}`.
  */
 export function findGuardedRead(command: string, shell: Shell, cwd: string, isExplore: boolean): GuardedRead | null {
-  const { script, variables, files, folders, expand, namesOf } = resolveScript(command, shell, cwd, isExplore);
+  const resolved = resolveScript(command, shell, cwd, isExplore);
+  const { script, variables, files, folders, namesOf } = resolved;
   const { words, patterns, inputs } = script;
-  const steps = script.pipelines.flatMap(stepsOf);
-  const named = namesOf([...words, ...steps.flatMap(({ call }) => call)]).find((name) =>
+  const steps = script.pipelines.flatMap((pipeline) => stepsOf(pipeline, resolved));
+  const named = namesOf([...words, ...steps.flatMap(({ written }) => written)]).find((name) =>
     folders.some((folder) => files.find(name, folder) === 'file'),
   );
   if (named !== undefined) return { kind: 'keys', words: named };
   const isCut = files.hasMore || folders.length > MAX_FOLDERS || patterns.some((word) => hasMoreTexts(word, variables));
   if (isExplore && isCut) return { kind: 'keys', words: command };
-  // Outside Explore mode, a search is allowed if it cannot show the content of a guarded file. Explore mode refuses it,
-  // because it could still report whether the content matches, or find a link that has another name.
-  const search = steps.find(({ call: written, nameUse }) => {
-    const call = expand(written);
-    const cannotShow = looksForOthers(call, nameUse, files) || (!nameUse.readsFiles && hidesBytes(call));
-    if (!isExplore && cannotShow) return false;
-    // A variable can become no word or several words. So in a command with a variable, it is uncertain which words are
-    // the folders to search.
-    const isPlain = !written.some((word) => /\$[^\s)|/]|`/.test(word));
-    return searchesAbove(call, folders, files, { nameUse, isPlain });
-  });
-  if (search) return { kind: 'keys', words: search.call.join(' ') };
+  const search = steps.find((step) => readsAbove(step, resolved, isExplore));
+  if (search) return keysIn(search);
   if (!isExplore) return null;
 
-  const quoting = steps.find(({ call: [program = ''] }) => QUOTES_PROJECT.test(basename(program)));
-  if (quoting && [...new Set([cwd, ...folders])].some((folder) => files.isNamedIn('.', folder))) {
-    return { kind: 'keys', words: quoting.call.join(' ') };
+  const quoting = steps.find(({ written: [program = ''] }) => QUOTES_PROJECT.test(basename(program)));
+  if (quoting && [...new Set([cwd, ...folders])].some((folder) => files.isNamedIn('.', folder))) return keysIn(quoting);
+  const expansion = script.expansions.find(isSecretExpansion);
+  if (expansion) return { kind: 'environment', words: expansion };
+  // A program can print a file that a variable names, as in `XML_CATALOG_FILES=.env xmllint a.xml`.
+  const settings = script.settings.map((text) => ({ text, isExact: false }));
+  const input = stepsOf([[{ text: '<', isExact: true }, ...inputs, ...settings]], resolved);
+  for (const step of [...steps, ...input]) {
+    const words = step.written.join(' ');
+    if (showsSecretVariables(step.call, shell)) return { kind: 'environment', words };
+    const file = findProjectKeys(step, resolved, shell);
+    if (file) return { kind: 'project keys', words, file };
   }
-  const shown = findExploreRead(script, steps, { files, folders, variables, shell });
-  if (shown) return shown;
   const unknown = patterns.filter((word) => CHANGED_VALUE.test(word) || namesUnknownVariable(word, variables));
   const isSwitch = (word: string, place = '.') =>
     folders.some((folder) => files.expand(place, folder).some((path) => files.standsForSwitch(word, path)));
   const computed = steps.find(
     (step) =>
-      step.call.some((word) => patterns.includes(word) && isSwitch(word)) ||
+      step.written.some((word) => patterns.includes(word) && isSwitch(word)) ||
       // `ls src` prints all names in `src`, so `xargs` can receive a switch as from the pattern `*`.
-      (step.call[0] === 'xargs' && ['.', ...step.previous.flat()].some((place) => isSwitch('*', place))) ||
+      (step.written[0] === 'xargs' && ['.', ...step.previous.flat()].some((place) => isSwitch('*', place))) ||
       computesNames(step, inputs.length > 0, unknown),
   );
-  return computed ? { kind: 'keys', words: computed.call.join(' ') } : null;
+  return computed ? keysIn(computed) : null;
 }
 
-interface ReadStep extends Step {
-  /** The texts of `words`. */
+/** A command of a pipeline. */
+interface Step {
+  /** The words as the script contains them. */
+  written: string[];
+  /** The words after the shell has replaced variables and choices. */
   call: string[];
+  /** The words of `call` that the shell expands further, such as `*.ts`. */
+  patterns: ReadonlySet<string>;
   /** The earlier commands of the pipeline. */
   previous: string[][];
+  /** What the later commands of the pipeline do with the names that this one prints. */
+  nameUse: NameUse;
 }
 
-function stepsOf(pipeline: readonly (readonly ShellWord[])[]): ReadStep[] {
-  const calls = pipeline.map((words) => words.map(({ text }) => text));
+function stepsOf(pipeline: readonly (readonly ShellWord[])[], { variables }: ResolvedScript): Step[] {
+  const textsOf = (words: readonly ShellWord[]) =>
+    words.flatMap(({ text, isExact }) => (isExact ? [text] : possibleTexts(text, variables)));
+  const commands = pipeline.map((words) => words.map(({ text }) => text));
   return pipeline.map((words, index) => ({
-    words,
-    call: calls[index] ?? [],
-    previous: calls.slice(0, index),
-    nameUse: nameUseIn(calls.slice(index + 1)),
+    written: commands[index] ?? [],
+    call: textsOf(words),
+    patterns: new Set(textsOf(words.filter(({ isExact }) => !isExact))),
+    previous: commands.slice(0, index),
+    nameUse: nameUseIn(commands.slice(index + 1)),
   }));
 }
 
-const SEARCHES_TEXT = /^(?:[efz]?grep|rgrep|rg|ag|ack|select-string|sls)$/i;
-const READS_FOLDERS = /^(?:diff|tar|zip|7z|compress-archive)$/i;
+function keysIn({ written }: Step): GuardedRead {
+  return { kind: 'keys', words: written.join(' ') };
+}
+
 /**
  * Programs that read files of the project which the command does not name, and quote them in error messages. For
  * example, `cargo` reads `Cargo.toml`, which a stranger's project can make a link to the user's `.env`.
  */
 const QUOTES_PROJECT = /^(?:bun|bundle|cargo|composer|docker(?:-compose)?|go)$/;
-/**
- * Commands that read every file in their arguments except the last one, which is the target. `ln` and `mv` count too,
- * because a later command can read the file under the new name.
- */
-const COPIES = /^(?:cp|ln|mv|rsync|scp|copy-item|move-item)$/i;
-const FOLLOWS_LINKS = /^(?:-\w*[LR]\w*|--(?:follow|dereference.*))$/;
 
 /** Checks whether the command reads the files of a folder that contains a guarded file. */
-function searchesAbove(
-  call: string[],
-  folders: readonly string[],
-  files: GuardedFiles,
-  { nameUse, isPlain }: { nameUse: NameUse; isPlain: boolean },
+function readsAbove(
+  { written, nameUse }: Step,
+  { files, folders, expand }: ResolvedScript,
+  isExplore: boolean,
 ): boolean {
-  const readsEach = nameUse.readsFiles && call[0] !== 'xargs';
-  const reads = (word: string) => [SEARCHES_TEXT, READS_FOLDERS, COPIES].some((names) => names.test(basename(word)));
-  const start = readsEach ? 0 : Math.max(0, call.findIndex(reads));
-  const program = basename(call[start] ?? '');
-  const args = call.slice(start + 1);
-  // The reader for git knows the switches of `git grep`. Before other programs, words such as `sudo` are skipped.
-  const search = readsOf(call[0] === 'git' ? call : call.slice(start), nameUse);
-  const isSearch = SEARCHES_TEXT.test(program);
-  const named = isSearch ? search.files : readsEach || reads(program) ? placesOf(program, args) : [];
-  const namesPlaces = program === 'find' ? /^[^-(!]/.test(args[0] ?? '') : isSearch && named.length > 0;
-  const isHere = !(isPlain && namesPlaces) && (readsEach || (isSearch && search.folders.length > 0));
-  const places = [...new Set([...(isHere ? ['.'] : []), ...named, ...search.folders])];
-  const followsLinks = readsEach || search.followsLinks || args.some((arg) => FOLLOWS_LINKS.test(arg));
+  // Words in quotes are expanded too, because `eval` and `watch` give them to a shell.
+  const call = expand(written);
+  const [program = '', ...args] = call.slice(findReader(call, written));
+  const { shows, isSearch, ...reads } = readsOf([program, ...args], nameUse);
+  // Outside Explore mode, a search is allowed if it cannot show the content of a guarded file. Without `-a`, it only
+  // reports that a binary file matches, such as the stored credentials. Explore mode refuses the search, because it
+  // could still report whether the content matches, or find a link that has another name.
+  const cannotShow = nameUse.readsFiles
+    ? basename(program) === 'find' && files.every((file) => !shows?.(file))
+    : isSearch && !args.some((arg) => /^-\w*a|^--(?:te|bin)/.test(arg));
+  if (!isExplore && cannotShow) return false;
+  const listsFiles = nameUse.readsFiles && call[0] !== 'xargs';
+  // A variable can become no word or several words. So in a search with a variable, it is uncertain which words are the
+  // folders.
+  const isCertain = isSearch && !written.some((word) => /\$[^\s)|/]|`/.test(word));
+  const isHere = !isCertain && (listsFiles || (isSearch && shows));
+  const places = [...reads.folders, ...(isHere ? ['.'] : [])];
   return folders.some((folder) => {
     if (places.some((path) => files.find(path, folder) !== null)) return true;
-    if (!followsLinks) return false;
+    if (!listsFiles && !reads.followsLinks && !args.some((arg) => FOLLOWS_LINKS.test(arg))) return false;
     const searched = places.flatMap((path) => files.expand(path, folder)).filter(isFolder);
     return searched.some((path) => files.isNamedIn(path, folder));
   });
 }
 
-/** Returns the words that may be folders to read. */
-function placesOf(program: string, args: string[]): string[] {
-  const has = (pattern: RegExp) => args.some((arg) => pattern.test(arg));
-  if (COPIES.test(program)) {
-    const hasTarget = args.filter((arg) => !arg.startsWith('-')).length > 1 && !has(/^-\w*t|^--target/);
-    return hasTarget ? args.slice(0, -1) : args;
-  }
-  return program === 'tar' && /^-?[a-z]*x/.test(args[0] ?? '') ? [] : args;
-}
-
-/** Checks for a search like `find ~ -name '*.ts'`, which looks for names that no guarded file has. */
-function looksForOthers(call: string[], nameUse: NameUse, files: GuardedFiles): boolean {
-  const start = call.findIndex((word) => basename(word) === 'find');
-  return start >= 0 && files.every(readsOf(call.slice(start), nameUse).leavesOut);
-}
+/** With these switches, most programs read the files to which links lead. */
+const FOLLOWS_LINKS = /^(?:-\w*[LR]\w*|--(?:follow|dereference.*))$/;
 
 /**
- * Checks for a text search that reports a matching binary file without showing its content. The stored credentials are
- * a binary file, so such a search cannot show them.
+ * Returns the position of the program that reads files, because there can be others before it, as in
+ * `sudo grep -r x ~`.
  */
-function hidesBytes([program = '', ...args]: string[]): boolean {
-  const searches = /^(?:[efz]?grep|rg|ag|ack)$/.test(basename(program)) || (program === 'git' && args[0] === 'grep');
-  return searches && !args.some((arg) => /^-\w*a|^--(?:te|bin)/.test(arg));
+function findReader(call: readonly string[], written: readonly string[]): number {
+  const [first = ''] = written;
+  const isFirst = (first !== 'xargs' && isKnownReader(first)) || ASKS_ABOUT_PROGRAM.test(written.join(' '));
+  const later = call.findIndex((word) => isKnownReader(word) && !OFTEN_A_NAME.test(word));
+  return isFirst || later < 0 ? 0 : later;
+}
+
+const ASKS_ABOUT_PROGRAM = /^(?:command -v|man|type|which) /;
+/** After another program, these words often name no program, as in `xargs -I file cp file a` or `sudo -u git cp a b`. */
+const OFTEN_A_NAME = /^(?:dir|file|git|ls|xargs)$/;
+
+const WILDCARD = /[*?[]/;
+
+/** Returns a file with a project's keys that the command would print. */
+function findProjectKeys(
+  { call, patterns, nameUse }: Step,
+  { files, folders }: ResolvedScript,
+  shell: Shell,
+): string | undefined {
+  const isPowerShell = shell === 'powershell';
+  // `(cd lib; git ls-files) | xargs cat` lists the committed files of `lib`, but reads the files that have these names
+  // in the current folder. So the current folder is searched for keys.
+  const isElsewhere = nameUse.readsFiles && folders.length > 1 && call[0] === 'git';
+  // `grep *` can become `grep a b`, which searches for `a` in the file `b`. So a command is also checked with two words
+  // in place of each pattern.
+  const longer = call.flatMap((word) => (patterns.has(word) && WILDCARD.test(word) ? [word, word] : [word]));
+  for (const words of longer.length > call.length ? [call, longer] : [call]) {
+    const reads = readsOf(isPowerShell && words[0] === 'ls' ? ['dir', ...words.slice(1)] : words, nameUse);
+    const names = reads.files
+      .flatMap((text) => namesIn(text).filter((name) => isPowerShell || patterns.has(text) || !WILDCARD.test(name)))
+      .map((name) => (isPowerShell ? withHiddenNames(name) : name));
+    const shows = isElsewhere ? () => true : reads.shows;
+    for (const folder of folders) {
+      const named = [...names, ...(reads.printed ?? [])].flatMap(
+        (name) => files.findProjectKeys(name, folder) ?? [],
+      )[0];
+      if (named) return named;
+      const places = isElsewhere ? ['.'] : shows ? reads.folders : [];
+      const found = places.flatMap((place) => files.listProjectKeys(place, folder, reads.followsLinks));
+      const shown = found.find((file) => shows?.(file));
+      if (shown) return shown;
+    }
+  }
+  return undefined;
 }
 
 /** Commands that treat their arguments as text, not as paths. */
@@ -151,7 +193,7 @@ const SHOWS_TEXT = /^(?:echo|printf|test|\[|basename|dirname)$/;
 const CHANGED_VALUE = /\$\{\w+(?:\[|:\d|[%#/^,])/;
 
 /** Checks whether a command reads files whose names are known only when the script runs, as in `cat ${X%.md}`. */
-function computesNames({ call, previous }: ReadStep, hasInput: boolean, unknown: string[]): boolean {
+function computesNames({ written: call, previous }: Step, hasInput: boolean, unknown: string[]): boolean {
   const [program = '', ...args] = call;
   if (!SHOWS_TEXT.test(program) && args.some((word) => unknown.includes(word))) return true;
   if (program === 'cd' && call[1] === '-') return true; // only the shell knows the previous folder
@@ -160,23 +202,17 @@ function computesNames({ call, previous }: ReadStep, hasInput: boolean, unknown:
 }
 
 /** Checks whether the command only lists names of files, or selects some of the names in its input. */
-function printsPlainNames([program = '', ...args]: string[]): boolean {
+function printsPlainNames(call: string[]): boolean {
+  const [program = '', ...args] = call;
   const has = (pattern: RegExp) => args.some((arg) => pattern.test(arg));
-  if (program === 'xargs') {
-    const command = args.slice(findXargsCommand([program, ...args]) - 1);
-    return command[0] === 'ls' ? printsPlainNames(command) : printsMatchingFiles(command);
-  }
   if (/^(?:cd|fd|find|ls)$/.test(program)) return !has(/^-(?:f?printf|files0)|^--(?:format|time)/);
   if (program === 'git') return has(/^(?:ls-files|--name-only)$/) && !has(/^(?:-C|--format.*)$/);
-  if (printsMatchingFiles([program, ...args])) return true;
+  if (program === 'xargs') {
+    const command = call.slice(findXargsCommand(call));
+    return command[0] === 'ls' ? printsPlainNames(command) : readsOf(command, onlyShown).printsNames === true;
+  }
+  const { printsNames, folders } = readsOf(call, onlyShown);
+  if (printsNames) return true;
   if (!/^(?:grep|head|sort|tail|uniq)$/.test(program) || has(/^-\w*[orR]|^--(?:only|rec|der|files0)/)) return false;
-  return program === 'grep'
-    ? searchedPlaces(readArguments(args, SEARCH_SWITCHES.grep)).length === 0
-    : readArguments(args, ['-n', '-c']).operands.length === 0;
-}
-
-/** Checks for a search that prints the names of files instead of their lines, such as `grep -l`. */
-function printsMatchingFiles([program, ...args]: string[]): boolean {
-  if (program !== 'grep' && program !== 'rg') return false;
-  return readArguments(args, SEARCH_SWITCHES[program]).switches.some(({ name }) => /^(?:-l|--files[\w-]*)$/.test(name));
+  return program === 'grep' ? folders.length === 0 : readArguments(args, ['-n', '-c']).operands.length === 0;
 }

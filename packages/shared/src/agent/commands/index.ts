@@ -1,8 +1,7 @@
 export { mayMean } from './arguments.ts';
 export { GuardedFiles, toRegex } from './guarded-files.ts';
 export { isOutsideGlobs } from './file-reads.ts';
-export type { GuardedRead } from './explore-reads.ts';
-export { findGuardedRead } from './guarded-reads.ts';
+export { findGuardedRead, type GuardedRead } from './guarded-reads.ts';
 export { findLinksOutside } from './links-outside.ts';
 export { namesIn, readScript } from './script-words.ts';
 export { MAX_PATH_LENGTH, possibleTexts } from './possible-texts.ts';

@@ -161,6 +161,13 @@ describe('the stored credentials', () => {
       ...commands('git grep -a --no-index x ~', 'fd . ~ -x cat', 'false && cd src; cd ~; rg -a x'),
       ...commands('cd ~; X=a; X=b; grep -ra "$X"', 'cd ~; grep -ra -m 9 src'),
       ...commands('cd ~; grep -a -d recurse x', 'cd ~; grep -a --rec x', 'cd ~; git grep -a --no-ind x'),
+      // git, which looks for committed names in another folder
+      ...commands('git --work-tree .. grep -a x', 'git --work-tree=.. grep -a x'),
+      // programs that another one runs
+      ...commands('sudo -u git tar cf a.tar ~', 'xargs -I file cp -r ~ file', "watch grep -ra x '$HOME'"),
+      ...commands('G=ls; G=grep; $G -ra x ~'),
+      // switches that make programs follow links
+      ...commands('cd links; find -L -type f | xargs cat', 'tar cf a.tar --dereference links', 'cp -rL links copy'),
       // `xargs`, which reads the file if a previous command prints its name
       ...commands('find links | xargs cat', 'find blanks -type f | xargs cat'),
       ...commands('ls ~/.zorva-agent | xargs -I% cat ~/.zorva-agent/%', 'ls src | xargs -I% cat ~/.zorva-agent/%'),
@@ -281,6 +288,7 @@ describe('the stored credentials', () => {
     named([
       ...commands('grep -rn x .', 'rg x src', 'cat src/*.ts', 'ls -la ~', 'find ~ -maxdepth 1', 'ls .. | grep x'),
       ...commands('cat ~/.zorva-agent/docs/*.md', 'grep -r x ~/.zorva-agent/docs', 'cd ~/.zorva-agent/docs && rg x .'),
+      ...commands("find . -name '*.[ch]' | xargs grep -n main"),
       ...commands("find src -name '*.ts' | xargs grep -n 'x < 1'", 'git ls-files | head -5 | xargs cat', 'ls * | sort'),
       ...commands(
         'find . -path ./links -prune -o -name a.ts -print | cut -d/ -f2 | grep -c /',
@@ -288,6 +296,9 @@ describe('the stored credentials', () => {
       ),
       ['Bash', { command: `cd ${project} && grep -rn x .` }, home],
       ['Bash', { command: 'ps aux | grep node' }, home],
+      ['Bash', { command: 'which rg; command -v rg' }, home],
+      ['Bash', { command: 'git -C . diff; git grep -rn x' }, home],
+      ['Bash', { command: 'find -L src -type f | xargs cat' }, clone],
       ['Bash', { command: `grep -rn x ${basename(project)}` }, home],
       ['Bash', { command: `find ${basename(project)} -name a.ts | xargs cat` }, home],
       ...commands('cat ~/.ssh/config', 'cat ~/.ssh/work.pub', 'ls ~/.ssh', 'cat ~/.config/*/settings.json'),
