@@ -28,7 +28,7 @@ export interface Message extends MessageContent {
   isStreaming?: boolean;
   /** The page already shows the message, but the main process has not confirmed it yet. */
   isPending?: boolean;
-  /** Set by the page for the model's reasoning, which looks like a comment when it is complete. */
+  /** Distinguishes the model's reasoning from its comments. Both have `isIntermediate`, so neither is stored. */
   isReasoning?: boolean;
 }
 

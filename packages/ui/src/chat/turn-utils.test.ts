@@ -79,7 +79,10 @@ describe('grouping', () => {
     expect(shown(done('Read'), { ...answer('Hel'), ...arriving })).toMatchObject({ response, activities: [{}] });
     // Between a stop and the end of the agent, the text stays.
     expect(shown({ ...answer('Hel'), ...arriving }, stopped)).toMatchObject({ response: { isStreaming: false } });
-    for (const draft of [comment('Hm'), { ...answer('Hel'), parentToolUseId: 'task' }]) {
+    for (const draft of [
+      { ...comment('Hm'), isReasoning: true },
+      { ...answer('Hel'), parentToolUseId: 'task' },
+    ]) {
       expect(shown({ ...draft, ...arriving })).toMatchObject({ response: undefined, activities: [{}] });
     }
   });

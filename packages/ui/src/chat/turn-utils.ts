@@ -155,7 +155,7 @@ function addMessage(turn: AssistantTurn, message: Message): void {
       type: 'intermediate',
       status: isPending ? 'running' : 'completed',
       parentId: message.parentToolUseId,
-      ...((message.isReasoning || (message.isIntermediate && isPending)) && { isReasoning: true }),
+      isReasoning: message.isReasoning,
     });
     turn.isStreaming = Boolean(isPending) || (isStreaming && turn.isStreaming);
   } else {

@@ -25,7 +25,7 @@ export interface ActivityItem {
   /** For an activity of a sub-agent, the `toolUseId` of the call that started the sub-agent. */
   parentId?: string;
   statusType?: string;
-  /** True for the model's reasoning, if this page has seen it arrive. */
+  /** Distinguishes the model's reasoning from its comments. */
   isReasoning?: boolean;
   taskId?: string;
   shellId?: string;

@@ -30,10 +30,3 @@ export function excuseLongOutput(message: Message): Message {
   const isSaved = message.isError && /Output has been saved to|Full output saved to/.test(message.toolResult ?? '');
   return isSaved ? { ...message, isError: false, errorCode: 'response_too_large' } : message;
 }
-
-/** Marks the model's reasoning, because only its first message differs from that of a comment. */
-export function markReasoning(messages: readonly Message[], message: Message): Message {
-  const isReasoning =
-    (message.isPending && message.isIntermediate) || messages.findLast(({ id }) => id === message.id)?.isReasoning;
-  return isReasoning ? { ...message, isReasoning } : message;
-}

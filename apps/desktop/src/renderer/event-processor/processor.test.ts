@@ -33,18 +33,6 @@ test('pieces of text extend one message, the complete text replaces it, and othe
   expect(working.messages).toHaveLength(1);
 });
 
-test('the reasoning of the model can be told from a comment, also when it is complete', () => {
-  const isIntermediate = true;
-  const isPending = true;
-  const { messages } = after([
-    { type: 'text_delta', delta: 'Hm', entry: text('a', 2, 'Hm', { isPending, isIntermediate }) },
-    { type: 'text_complete', text: 'Hm.', entry: text('a', 3, 'Hm.', { isIntermediate }) },
-    { type: 'text_delta', delta: 'So', entry: text('b', 4, 'So', { isPending }) },
-    { type: 'text_complete', text: 'So.', entry: text('b', 5, 'So.', { isIntermediate }) },
-  ]);
-  expect(messages.slice(1).map(({ isReasoning }) => isReasoning)).toEqual([true, undefined]);
-});
-
 test('a text that ends after a stop is placed before the notice, and no status line is left', () => {
   const session = after([
     { type: 'text_delta', delta: 'Ha', entry: text('a', 2, 'Ha', { isStreaming }) },

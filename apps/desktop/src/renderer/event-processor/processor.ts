@@ -1,6 +1,6 @@
 import { changedFields, nextStatus } from '../../shared/session-events.ts';
 import type { Message, Session, SessionEvent } from '../../shared/types.ts';
-import { createMessage, excuseLongOutput, markReasoning, placeMessage } from './messages.ts';
+import { createMessage, excuseLongOutput, placeMessage } from './messages.ts';
 
 export type EventOfSession = Extract<SessionEvent, { sessionId: string }>;
 type EventOf<Type extends SessionEvent['type']> = Extract<SessionEvent, { type: Type }>;
@@ -8,7 +8,7 @@ type EventOf<Type extends SessionEvent['type']> = Extract<SessionEvent, { type: 
 /** Returns the session after the event. The arguments are not changed, and unchanged messages stay the same objects. */
 export function processEvent(session: Session, event: EventOfSession): Session {
   const { entry } = event;
-  const message = entry && markReasoning(session.messages, excuseLongOutput(entry));
+  const message = entry && excuseLongOutput(entry);
   const shown = message ? { ...session, messages: placeMessage(session.messages, message) } : session;
   return { ...shown, currentStatus: nextStatus(session.currentStatus, event), ...changeOf(shown, event) };
 }

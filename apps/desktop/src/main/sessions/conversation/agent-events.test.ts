@@ -61,6 +61,16 @@ test('of an answer that broke off and began again, only the last attempt is kept
   expect(loadStored(session)?.messages).toMatchObject([{ content: 'Hello' }, { content: 'Connection lost' }]);
 });
 
+test('a window that is opened during a turn can tell complete reasoning from a comment', () => {
+  apply(
+    { type: 'text_delta', text: 'Hm', isIntermediate: true, turnId: 'a' },
+    { type: 'text_complete', text: 'Hm.', isIntermediate: true, turnId: 'a' },
+    { type: 'text_delta', text: 'So', turnId: 'b' },
+    { type: 'text_complete', text: 'So.', isIntermediate: true, turnId: 'b' },
+  );
+  expect(session.messages.map(({ isReasoning }) => isReasoning)).toEqual([true, undefined]);
+});
+
 test('reasoning that breaks off is not the answer', () => {
   apply({ type: 'text_delta', text: 'Hm', isIntermediate: true }, { type: 'error', message: 'Connection lost' });
   expect(session.messages).toMatchObject([{ content: 'Hm', isIntermediate: true }, { role: 'error' }]);

@@ -98,7 +98,8 @@ function addText(session: ManagedSession, event: Extract<AgentEvent, { type: 'te
   // A sub-agent's text arrives as a whole, perhaps while the main agent's text is still streaming.
   const streamed = parentToolUseId ? undefined : session.streamed;
   if (streamed) session.streamed = undefined;
-  const message = addToAnswer(session, { id: streamed?.message.id, role: 'assistant', content: text, ...place });
+  const { id, isReasoning } = streamed?.message ?? {};
+  const message = addToAnswer(session, { id, role: 'assistant', content: text, isReasoning, ...place });
   if (!isIntermediate) {
     session.lastMessageRole = 'assistant';
     session.lastFinalMessageId = message.id;

@@ -33,7 +33,8 @@ export function addStreamedText(
     // The new text gets the message id of the earlier text. The session's file may already contain the earlier text,
     // which is then overwritten and not shown as a second message.
     const id = streamed?.message.id;
-    const state = { isIntermediate, isStreaming: true, isPending: true };
+    // Only reasoning is known not to be the answer while it is still arriving.
+    const state = { isIntermediate, isReasoning: isIntermediate, isStreaming: true, isPending: true };
     const message = createForAnswer(session, { id, role: 'assistant', content: '', turnId, ...state });
     streamed = session.streamed = { message, unsent: '' };
   }

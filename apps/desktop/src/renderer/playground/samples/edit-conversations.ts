@@ -18,7 +18,9 @@ export const userMessageOnly = conversation(ADD_STATUS);
 export const processingMessages = conversation(
   ADD_STATUS,
   'I\'ll add a "Blocked" status to your statuses configuration...',
-).map((message) => (message.role === 'assistant' ? { ...message, isIntermediate: true, isPending: true } : message));
+).map((message) =>
+  message.role === 'assistant' ? { ...message, isIntermediate: true, isReasoning: true, isPending: true } : message,
+);
 
 export const completedMessages = conversation(
   'Add a "Bug" label with red color',
