@@ -188,9 +188,17 @@ test('a reader who follows the end of an answer also sees its last words, and th
 
   // A paragraph above becomes longer, like a diagram that is drawn late.
   const place = await placeAtRest(last);
-  const above = body.getByText('30行目');
-  await above.evaluate((line) => line.style.setProperty('padding-bottom', '200px'));
+  const grow = (text: string) => body.getByText(text).evaluate((line) => (line.style.paddingBottom = '200px'));
+  await grow('30行目');
   for (const shown of await placesInFrames(last, 10)) expect(shown).toBeCloseTo(place, 0);
+
+  // The reader has scrolled up a little, and types the next message.
+  await page.mouse.wheel(0, -60);
+  await expect.poll(distance).toBeGreaterThan(50);
+  const left = await placeAtRest(last);
+  await composer(page).press('Shift');
+  await grow('10行目');
+  expect(await placeAtRest(last)).toBeCloseTo(left, 0);
 });
 
 const comment = (text: string) => ({

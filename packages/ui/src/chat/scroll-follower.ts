@@ -85,7 +85,11 @@ export class ScrollFollower {
     this.viewport.addEventListener('wheel', noticeInput, options);
     this.viewport.addEventListener('touchmove', noticeInput, options);
     // The keys also scroll a view that does not have the focus, if the reader has clicked on its text.
-    document.addEventListener('keydown', noticeInput, options);
+    const noticeKey = ({ target }: Event) => {
+      const isTyping = target instanceof Element && target.matches(':read-write');
+      if (!isTyping) noticeInput();
+    };
+    document.addEventListener('keydown', noticeKey, options);
     this.#sizes.observe(this.viewport);
     this.#sizes.observe(this.content);
     this.#settledAt = performance.now() + SETTLE_MS;
