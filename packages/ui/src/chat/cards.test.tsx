@@ -140,6 +140,18 @@ test('the texts of a turn stand one below the other, and the answer stands alone
   expect(reopened({ activities: rows })).toBeUndefined();
 });
 
+test('a comment in the full-screen view stays there when the next text arrives', async () => {
+  const activities = [row({ type: 'intermediate', content: 'The cause.' })];
+  const card = (response?: TurnCardProps['response']) => (
+    <TurnCard turnId="t" isStreaming isComplete={false} activities={activities} response={response} />
+  );
+  const { rerender } = render(card({ id: 'a', text: 'The cause.', isStreaming: false }));
+  fireEvent.click(screen.getByRole('button', { name: 'View Fullscreen' }));
+  const view = await screen.findByRole('dialog');
+  rerender(card({ id: 'b', text: 'Done.', isStreaming: false }));
+  expect(view.textContent).toContain('The cause.');
+});
+
 test('a chip keeps its place when an edit request before it is hidden', () => {
   const request = '<edit_request>x</edit_request>\n';
   const content = `${request} Read [file:a.ts] now`;

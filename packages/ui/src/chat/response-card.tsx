@@ -48,7 +48,8 @@ export function ResponseCard(props: ResponseCardProps) {
     showsProgress = true,
     className,
   } = props;
-  const [isFullscreen, setFullscreen] = useState(false);
+  // The full-screen view keeps its text while the agent continues with the next one.
+  const [fullscreenText, setFullscreenText] = useState<string>();
   // A text that was shown once is not hidden again.
   const [isShown, setShown] = useState(false);
   const isHeldBack = !isShown && isResponseBuffering({ text, isStreaming, streamStartTime });
@@ -66,7 +67,7 @@ export function ResponseCard(props: ResponseCardProps) {
             // On an answer, the button sits on the card's edge, so that it covers neither the text nor the scroll bar.
             variant === 'plan' ? 'top-1 right-1' : '-top-3 right-8 size-[24px] shadow-minimal hover:bg-foreground-5',
           )}
-          onClick={() => setFullscreen(true)}
+          onClick={() => setFullscreenText(text)}
         />
       )}
       <div className="overflow-hidden rounded-[inherit]">
@@ -86,11 +87,11 @@ export function ResponseCard(props: ResponseCardProps) {
             <Footer {...props} />
           ))}
       </div>
-      {isFullscreen && (
+      {fullscreenText !== undefined && (
         <DocumentFormattedMarkdownOverlay
           isOpen
-          onClose={() => setFullscreen(false)}
-          content={text}
+          onClose={() => setFullscreenText(undefined)}
+          content={fullscreenText}
           variant={variant}
           onOpenUrl={onOpenUrl}
           onOpenFile={onOpenFile}
