@@ -54,6 +54,7 @@ export function ReadingBox(props: ReadingBoxProps) {
       for (const { target, isIntersecting } of changes) inView[isIntersecting ? 'add' : 'delete'](target);
       if (inView.size === 0 && !hasSelection(view)) onUnseen();
     });
+    // Observes the text in each section, because the section also contains the line below the text.
     for (const comment of view.querySelectorAll('[data-search-exclude=true] > *')) observer.observe(comment);
     return () => observer.disconnect();
   }, [hasOldComments]);
