@@ -11,12 +11,10 @@ export async function runGit(folder: string, args: readonly string[], timeout = 
     // "git" from that folder. Turns off the file system monitor, because the repository's settings could name any
     // program for it.
     const ownArgs = ['-C', folder, '-c', 'core.fsmonitor=false', ...args];
-    const { stdout } = await promisify(execFile)('git', ownArgs, {
-      timeout,
-      windowsHide: true,
-      maxBuffer: Infinity,
-    });
-    return stdout.trim();
+    const running = promisify(execFile)('git', ownArgs, { timeout, windowsHide: true, maxBuffer: Infinity });
+    const { stdout } = await running;
+    // If git ends by itself just when its time is over, Node reports success, but has thrown away the output.
+    return running.child.killed ? null : stdout.trim();
   } catch {
     return null;
   }
