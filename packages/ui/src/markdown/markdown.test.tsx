@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { MotionGlobalConfig } from 'motion/react';
 import { renderToStaticMarkup } from 'react-dom/server';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { PlatformProvider } from '../context/platform.tsx';
 import { CollapsibleMarkdownProvider } from './collapsible-sections.tsx';
 import { filePathOf } from './links.ts';
@@ -14,6 +14,12 @@ MotionGlobalConfig.skipAnimations = true;
 afterEach(cleanup);
 
 const draw = (text: string) => render(<Markdown>{text}</Markdown>).container;
+
+/** Without this, the parser would give up before the end of a long text if the machine is busy. */
+function stopClock(): void {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
+  onTestFinished(() => clock.mockRestore());
+}
 
 test.each<[string, string[]]>([
   [
@@ -107,6 +113,7 @@ test('a table keeps its state when text follows or a callback changes', () => {
 });
 
 test('the pieces of a long text look like the whole, and only the last one is formatted again', () => {
+  stopClock();
   const long = 'A paragraph of some length. '.repeat(60);
   const parts = [
     `1. one\n\n2. two\n\n   more\n\n3. ${long}\n\n4. four`,
@@ -172,12 +179,14 @@ test('tags that are never closed are not repeated in every later paragraph', () 
 });
 
 test('tables beyond the hundredth stay as they were written, each with its header', () => {
+  stopClock();
   const drawn = draw('| a | b |\n|---|:-:|\n| 1 | 2 |\n\n'.repeat(102));
   expect(drawn.querySelectorAll('table')).toHaveLength(100);
   expect(drawn.textContent.split('| a | b |\n|---|:-:|')).toHaveLength(3);
 });
 
 test('a text has a limited number of rich blocks and images, and the rest stays readable', () => {
+  stopClock();
   const onReadFileDataUrl = vi.fn(() => new Promise<string>(() => {}));
   const table = '```datatable\n{"columns":[{"key":"a"}],"rows":[]}\n```\n\n';
   const { container } = render(
