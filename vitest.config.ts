@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { PATIENCE_MS } from './apps/desktop/e2e/patience.ts';
 
 const folder = (path: string) => fileURLToPath(new URL(path, import.meta.url));
@@ -11,8 +12,21 @@ const applicationTests = ['apps/desktop/e2e/**/*.test.ts'];
 // runs the tests, for one, names the repository that it belongs to.
 for (const name of Object.keys(process.env)) if (/^(?:GIT|XDG)_/.test(name)) delete process.env[name];
 
+/**
+ * Starts the conversations with the real runtimes first. They take minutes, but their files are short, so in a fresh
+ * checkout Vitest would start them last, and the other workers would wait for them.
+ */
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isLong = ({ moduleId }: TestSpecification) => moduleId.includes('/sessions/backends/');
+    const sorted = await super.sort(files);
+    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+  }
+}
+
 export default defineConfig({
   test: {
+    sequence: { sequencer: LongestFirst },
     expect: { poll: { timeout: PATIENCE_MS, interval: 20 } },
     testTimeout: 4 * PATIENCE_MS,
     hookTimeout: 4 * PATIENCE_MS,
@@ -36,7 +50,12 @@ export default defineConfig({
       },
       {
         extends: true,
-        test: { name: 'application', include: applicationTests, setupFiles: ['apps/desktop/e2e/no-page-errors.ts'] },
+        test: {
+          name: 'application',
+          include: applicationTests,
+          setupFiles: ['apps/desktop/e2e/no-page-errors.ts'],
+          globalSetup: ['apps/desktop/e2e/build-application.ts'],
+        },
       },
     ],
   },

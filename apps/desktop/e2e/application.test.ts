@@ -8,6 +8,7 @@ import { loadSession } from '@zorva-agent/shared/sessions';
 import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { claude, codex, copilot } from '../src/main/sessions/backends/test-backends.ts';
 import { UNTRIED_EXIT } from '../src/main/updates/launch-note.ts';
+import { builtFolder } from './built-folder.ts';
 import { configDir, emptyHome, RunningApplication } from './running-application.ts';
 import { addOtherRuntimes, startSample, type SampleOptions } from './sample-home.ts';
 
@@ -223,7 +224,7 @@ test.each([
     TOLVAN_CONFIG_DIR: join(home, configFolder),
     TOLVAN_BROWSER: '/nowhere/browser',
   };
-  const result = spawnSync(process.execPath, ['apps/desktop/dist/main.js'], { env, encoding: 'utf8' });
+  const result = spawnSync(process.execPath, [join(builtFolder, 'main.js')], { env, encoding: 'utf8' });
   expect(result).toMatchObject({ status: 1, stderr: expect.stringMatching(new RegExp(`^${sentence}.*\n$`)) });
 });
 
@@ -237,7 +238,7 @@ test('a full disk is explained, and does not count as a fault of a new version',
   expect(() => writeFileSync(join(disk, 'filling'), Buffer.alloc(2 ** 17))).toThrow('ENOSPC');
   const launch = { installedFolder: home, updatesFolder: home, isOnTrial: true };
   const env = { ...process.env, HOME: home, TOLVAN_CONFIG_DIR: disk, TOLVAN_LAUNCH: JSON.stringify(launch) };
-  const result = spawnSync(process.execPath, ['apps/desktop/dist/main.js'], { env, encoding: 'utf8' });
+  const result = spawnSync(process.execPath, [join(builtFolder, 'main.js')], { env, encoding: 'utf8' });
   expect(result).toMatchObject({ status: 1 + UNTRIED_EXIT, stderr: expect.stringContaining('空き容量が足りません') });
 });
 
@@ -255,6 +256,6 @@ test('a new version that fails its trial start leaves the files as the former ve
     TOLVAN_BROWSER: browser,
     TOLVAN_LAUNCH: JSON.stringify({ installedFolder: home, updatesFolder: home, isOnTrial: true }),
   };
-  expect(spawnSync(process.execPath, ['apps/desktop/dist/main.js'], { env }).status).toBe(1);
+  expect(spawnSync(process.execPath, [join(builtFolder, 'main.js')], { env }).status).toBe(1);
   expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ authType: 'api_key', model: 'claude-opus-4-6' });
 });

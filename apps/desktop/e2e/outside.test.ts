@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { TestProvider } from '@zorva-agent/shared/auth/test-provider';
+import { builtFolder } from './built-folder.ts';
 import { configDir, RunningApplication } from './running-application.ts';
 import { furnishHome, type SampleHome } from './sample-home.ts';
 import { fakeBrowser } from './sign-in-provider.ts';
@@ -36,7 +37,7 @@ beforeAll(async () => {
 
   const [launcher, failing] = [join(sample.home, 'start'), join(sample.home, 'failing.mjs')];
   writeFileSync(failing, FAILING);
-  const command = `'${process.execPath}' --import '${pathToFileURL(failing)}' apps/desktop/dist/main.js`;
+  const command = `'${process.execPath}' --import '${pathToFileURL(failing)}' '${join(builtFolder, 'main.js')}'`;
   // Starts the application with an output that nobody reads. Opens the link as soon as the application can receive one.
   const script = `#!/usr/bin/env bash
     (until [ -s "$TOLVAN_CONFIG_DIR/logs/main.log" ]; do sleep 0.01; done; ${command} "$1") &

@@ -1,6 +1,8 @@
+import { join } from 'node:path';
 import { chromium, type Locator, type Page } from 'playwright-core';
 import { preview as servePages } from 'vite';
 import { BrowserMissingError, findBrowser } from '@zorva-agent/shell/find-browser';
+import { builtFolder } from './built-folder.ts';
 import { PATIENCE_MS } from './patience.ts';
 
 export interface Playground {
@@ -25,7 +27,7 @@ export async function openPlayground(beforeLoad?: (page: Page) => unknown): Prom
     configFile: false,
     appType: 'mpa',
     logLevel: 'warn',
-    build: { outDir: 'apps/desktop/dist/renderer' },
+    build: { outDir: join(builtFolder, 'renderer') },
     preview: { host: '127.0.0.1', port: 0 },
   });
   const browser = await chromium.launch({ executablePath });

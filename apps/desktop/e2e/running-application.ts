@@ -7,9 +7,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { removeTestFolder } from '@zorva-agent/shared/utils/test-folders';
 import { debuggingAddress, debuggingFile } from '@zorva-agent/shell/debugging-address';
+import { builtFolder } from './built-folder.ts';
 import { PATIENCE_MS } from './patience.ts';
 
-const program = join(process.cwd(), 'apps/desktop/dist/main.js');
+const program = join(builtFolder, 'main.js');
 
 /** Uncaught errors of all pages. A test that expects errors removes them from this list. */
 export const pageErrors: Error[] = [];

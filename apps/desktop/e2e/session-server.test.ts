@@ -10,10 +10,11 @@ import { startFakeProvider } from '@zorva-agent/fake-provider';
 import { configureSessionTools } from '@zorva-agent/session-tools-core';
 import { addSource, startApi, temporaryWorkspace } from '@zorva-agent/shared/sources/test-sources';
 import { expect, onTestFinished, test } from 'vitest';
+import { builtFolder } from './built-folder.ts';
 
 // Tests the built program that provides the session tools to other runtimes, using an MCP client.
 
-const PROGRAM = join(import.meta.dirname, '../dist/session-mcp-server.js');
+const PROGRAM = join(builtFolder, 'session-mcp-server.js');
 const root = temporaryWorkspace();
 const SWITCHES = ['--session-id', 's', 'stray', '--workspace-root', root, '--plans-folder', join(root, 'plans')];
 

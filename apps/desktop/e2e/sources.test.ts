@@ -10,13 +10,14 @@ import { findProcessesWith } from '@zorva-agent/shared/utils';
 import { bytesOf, filesIn } from '@zorva-agent/shared/utils/test-folders';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { builtFolder } from './built-folder.ts';
 import { openSession } from './conversation-helpers.ts';
 import { startSample, type RunningSample } from './sample-home.ts';
 import { send, storedSession } from './window-driver.ts';
 
 // Tests how the agent connects services and uses them. Later tests use the keys that the first tests have entered.
 
-const BRIDGE = join(import.meta.dirname, '../dist/bridge-mcp-server.js');
+const BRIDGE = join(builtFolder, 'bridge-mcp-server.js');
 const BASIC = btoa('ann:k3y-password');
 
 /** For each API: its configuration, the text that the user types, and how the credential must arrive at the server. */
