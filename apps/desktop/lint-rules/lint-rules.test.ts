@@ -48,6 +48,14 @@ const cases: Record<string, Case[]> = {
     [main, "file.startsWith(folder + '/' + name); file.startsWith('/' + folder); file.startsWith(`${folder}/`)"],
     [main, "file.indexOf(folder + '/'); file.includes(folder + '//')"],
   ],
+  'error zorva-paths(no-encoded-path)': [
+    ...[main, 'apps/desktop/e2e/a.test.ts', 'packages/shared/src/a.test.ts', 'scripts/a.ts'].map<Case>((file) => [
+      file,
+      "read(new URL('a.txt', import.meta.url).pathname)",
+      "new URL('a.txt', import.meta.url).pathname",
+    ]),
+    [main, "read(new URL('a.txt', import.meta.url)); show(new URL(address).pathname, new URL('/a', address).pathname)"],
+  ],
   'error zorva-sources(no-inline-source-auth-check)': [
     [main, 'source.config.isAuthenticated = true', 'source.config.isAuthenticated'],
     [main, 'show(item.source.config?.isAuthenticated)', 'item.source.config?.isAuthenticated'],

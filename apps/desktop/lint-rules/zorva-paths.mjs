@@ -37,5 +37,28 @@ export default {
         };
       },
     },
+    'no-encoded-path': {
+      meta: {
+        type: 'problem',
+        messages: {
+          encodedPath:
+            'The pathname of a file URL is encoded, so this fails in a folder whose name has a space or Japanese letters. ' +
+            'Use join(import.meta.dirname, …) or fileURLToPath().',
+        },
+        schema: [],
+      },
+      create(context) {
+        return {
+          MemberExpression(node) {
+            const { object } = node;
+            if (!isMember(node, 'pathname') || object.type !== 'NewExpression') return;
+            const [, base] = object.arguments;
+            if (base && isMember(base, 'url') && base.object.type === 'MetaProperty') {
+              context.report({ node, messageId: 'encodedPath' });
+            }
+          },
+        };
+      },
+    },
   },
 };

@@ -1,14 +1,11 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { ensureUsableConfig, getGitBashPath, setGitBashPath } from '@zorva-agent/shared/config';
-import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { expect, test, vi } from 'vitest';
 import { checkGitBash } from './git-bash.ts';
 
 test.skipIf(process.platform === 'win32')('a missing Git Bash is forgotten, and searched for again', async () => {
-  setBundledAssetsRoot(fileURLToPath(new URL('../..', import.meta.url)));
   ensureUsableConfig();
   vi.stubEnv('LOCALAPPDATA', homedir()).stubEnv('CLAUDE_CODE_GIT_BASH_PATH', 'old');
   const inUse = () => [getGitBashPath(), process.env.CLAUDE_CODE_GIT_BASH_PATH];

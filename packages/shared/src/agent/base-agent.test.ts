@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import type { AgentEvent, BasePermissionRequest } from '@zorva-agent/core';
 import { beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { ensureConfigDir } from '../config/index.ts';
-import { setBundledAssetsRoot } from '../directories/index.ts';
 import { ensureDefaultPermissions } from '../permissions/index.ts';
 import { BaseAgent } from './base-agent.ts';
 import type { AgentEventStream, BackendConfig, TurnRequest } from './backend/types.ts';
@@ -14,7 +13,6 @@ import { getPermissionMode } from './mode-manager.ts';
 const workspace = { id: 'w', name: 'W', rootPath: '', createdAt: 1 };
 
 beforeAll(() => {
-  setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
   ensureConfigDir();
   ensureDefaultPermissions();
   workspace.rootPath = mkdtempSync(join(homedir(), 'workspace-'));

@@ -5,7 +5,6 @@ import type { LoadedSource } from '@zorva-agent/core';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { addWorkspace, ensureConfigDir, saveConfig } from '../config/index.ts';
 import { getCredentialManager } from '../credentials/index.ts';
-import { setBundledAssetsRoot } from '../directories/index.ts';
 import { loadSource } from '../sources/index.ts';
 import { addSource } from '../sources/test-sources.ts';
 import { getSourceCredentialManager } from './source-credential-manager.ts';
@@ -14,7 +13,6 @@ import { followMovedWorkspace, migrateSourceCredentials } from './source-credent
 const manager = getSourceCredentialManager();
 
 beforeAll(() => {
-  setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
   ensureConfigDir();
 });
 beforeEach(async () => {

@@ -4,7 +4,6 @@ import { join } from 'node:path';
 import type { LlmConnection } from '@zorva-agent/core';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { getCredentialManager } from '../credentials/index.ts';
-import { setBundledAssetsRoot } from '../directories/index.ts';
 import { createWorkspaceAtPath, loadWorkspaceConfig } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 import {
@@ -21,7 +20,6 @@ import {
 import { getConfigPath, saveConfig } from './stored-config.ts';
 
 beforeAll(() => {
-  setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
   ensureConfigDir();
 });
 

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { getCredentialManager } from '../credentials/index.ts';
-import { CONFIG_DIR, DEFAULT_WORKSPACES_DIR, setBundledAssetsRoot } from '../directories/index.ts';
+import { CONFIG_DIR, DEFAULT_WORKSPACES_DIR } from '../directories/index.ts';
 import { createWorkspaceAtPath } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 import { clearAllConfig, ensureUsableConfig } from './first-run.ts';
@@ -11,7 +11,6 @@ import { getConfigPath } from './stored-config.ts';
 import { getWorkspaces } from './workspace-list.ts';
 
 beforeAll(() => {
-  setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
   ensureConfigDir();
 });
 

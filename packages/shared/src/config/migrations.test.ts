@@ -3,7 +3,6 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { getCredentialManager } from '../credentials/index.ts';
-import { setBundledAssetsRoot } from '../directories/index.ts';
 import { recordLog } from '../utils/test-log.ts';
 import { createWorkspaceAtPath, loadWorkspaceConfig } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
@@ -16,7 +15,6 @@ import { ANTHROPIC_MODELS } from './models.ts';
 import { getConfigPath } from './stored-config.ts';
 
 beforeAll(() => {
-  setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
   ensureConfigDir();
 });
 

@@ -1,11 +1,8 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { beforeAll, expect, test } from 'vitest';
-import { setBundledAssetsRoot } from '../directories/index.ts';
+import { expect, test } from 'vitest';
 import { recordLog } from '../utils/test-log.ts';
 import * as settings from './settings.ts';
 import { getConfigPath, saveConfig } from './stored-config.ts';
-
-beforeAll(() => setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname));
 
 test('a setting has its default value until the user changes it', () => {
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });

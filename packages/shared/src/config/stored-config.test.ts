@@ -2,13 +2,11 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
-import { setBundledAssetsRoot } from '../directories/index.ts';
 import { createWorkspaceAtPath } from '../workspaces/index.ts';
 import { ensureConfigDir } from './config-dir.ts';
 import { getConfigPath, loadStoredConfig, saveConfig } from './stored-config.ts';
 
 beforeAll(() => {
-  setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
   ensureConfigDir();
 });
 

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { LoadedSkill, StoredSession } from '@zorva-agent/core';
 import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { CONFIG_DIR, setBundledAssetsRoot } from '../directories/index.ts';
+import { CONFIG_DIR } from '../directories/index.ts';
 import { permissionsConfigCache } from '../permissions/index.ts';
 import { getSessionFilePath, saveSession } from '../sessions/index.ts';
 import { recordLog } from '../utils/test-log.ts';
@@ -25,7 +25,6 @@ let watcher: ConfigWatcher;
 let calls: [name: string, argument: unknown][];
 
 beforeAll(() => {
-  setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
   ensureConfigDir();
   ensurePresetThemes();
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 
-const resources = new URL('../../../../apps/desktop/resources', import.meta.url).pathname;
+const resources = join(import.meta.dirname, '../../../../apps/desktop/resources');
 
 /** Loads the module again, as at the start of the application. */
 async function start() {

@@ -2,11 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import type { PendingPrompt } from '@zorva-agent/core';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ensureConfigDir } from '../config/index.ts';
-import { setBundledAssetsRoot } from '../directories/index.ts';
 import type { HookMatcher, HooksConfig } from '../hooks/index.ts';
 import { ensureDefaultPermissions } from '../permissions/index.ts';
 import { findProcessesWith } from '../utils/index.ts';
@@ -15,7 +13,6 @@ import { buildEnvFromPayload, buildEnvFromSdkInput } from './environment.ts';
 import { HookEventLogger } from './event-log.ts';
 import { HookSystem } from './index.ts';
 
-setBundledAssetsRoot(fileURLToPath(new URL('../../../../apps/desktop', import.meta.url)));
 ensureConfigDir();
 ensureDefaultPermissions();
 

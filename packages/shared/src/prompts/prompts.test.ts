@@ -4,7 +4,6 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { getBashRejectionReason } from '../agent/commands/index.ts';
 import { getBundledDocs } from '../docs/index.ts';
-import { setBundledAssetsRoot } from '../directories/index.ts';
 import { permissionsConfigCache } from '../permissions/index.ts';
 import {
   asAttribute,
@@ -40,7 +39,6 @@ test('Explore mode lets Codex write a plan file in the way that the prompt shows
 });
 
 test('the prompt names guides that exist, and every one of them', () => {
-  setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
   const named = promptFor('Codex').matchAll(/~\/\.zorva-agent\/docs\/([\w-]+\.md)/g);
   expect([...new Set(Array.from(named, ([, name]) => name))].toSorted()).toEqual(
     [...getBundledDocs().keys()].toSorted(),

@@ -3,7 +3,6 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { syncConfigDefaults } from '../defaults/index.ts';
-import { setBundledAssetsRoot } from '../directories/index.ts';
 import { loadLabelConfig } from '../labels/storage.ts';
 import { loadStatusConfig } from '../statuses/index.ts';
 import { recordLog } from '../utils/test-log.ts';
@@ -22,7 +21,6 @@ import {
 } from './index.ts';
 
 beforeAll(() => {
-  setBundledAssetsRoot(new URL('../../../../apps/desktop', import.meta.url).pathname);
   syncConfigDefaults();
 });
 

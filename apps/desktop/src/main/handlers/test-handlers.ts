@@ -1,8 +1,6 @@
 import { rmSync } from 'node:fs';
-import { fileURLToPath } from 'node:url';
 import { ensureUsableConfig, getActiveWorkspace, getConfigPath } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
-import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { getDefaultWorkspacesDir } from '@zorva-agent/shared/workspaces';
 import { onTestFinished } from 'vitest';
 import { createAppBridge } from '../../bridge/create-app-bridge.ts';
@@ -16,7 +14,6 @@ import type { Services } from './types.ts';
  * Everything except the windows is real.
  */
 export async function startHandlers() {
-  setBundledAssetsRoot(fileURLToPath(new URL('../../..', import.meta.url)));
   for (const path of [getConfigPath(), getDefaultWorkspacesDir()]) rmSync(path, { recursive: true, force: true });
   await getCredentialManager().clearAll();
   ensureUsableConfig();

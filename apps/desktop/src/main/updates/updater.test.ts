@@ -2,7 +2,6 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'no
 import { dirname, join } from 'node:path';
 import { gunzipSync, gzipSync } from 'node:zlib';
 import { ensureUsableConfig, getDismissedUpdateVersion, setDismissedUpdateVersion } from '@zorva-agent/shared/config';
-import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { Header, type HeaderData } from 'tar';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { describeArchive } from '../../../scripts/packaging/signing.ts';
@@ -20,7 +19,6 @@ let versions: Versions;
 beforeEach(async () => {
   feed = await startFeed();
   versions = new Versions(join(feed.scratch, 'updates'));
-  setBundledAssetsRoot(join(import.meta.dirname, '../../..'));
   ensureUsableConfig();
 });
 afterEach(() => feed.close());

@@ -7,7 +7,6 @@ import { startFakeProvider, type FakeProvider } from '@zorva-agent/fake-provider
 import * as z from 'zod';
 import { addLlmConnection, ensureConfigDir, saveConfig } from '../../config/index.ts';
 import { getCredentialManager } from '../../credentials/index.ts';
-import { setBundledAssetsRoot } from '../../directories/index.ts';
 import { getSessionPath } from '../../sessions/index.ts';
 import type { AgentEventStream, BackendConfig } from '../backend/types.ts';
 import { setInterceptorPath } from '../core/claude-options.ts';
@@ -19,7 +18,6 @@ const fileFrom = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
 /** Creates a configuration in the home folder, with a connection named "fake". */
 export async function prepareFakeModel(apiKey = 'key-of-fake'): Promise<FakeProvider> {
-  setBundledAssetsRoot(fileFrom('../../../../../apps/desktop'));
   setInterceptorPath(fileFrom('../interceptor/preload.ts'));
   ensureConfigDir();
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });

@@ -2,9 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdtempSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { beforeAll, describe, expect, test } from 'vitest';
-import { setBundledAssetsRoot } from '../../directories/index.ts';
 import { ensureDefaultPermissions, permissionsConfigCache } from '../../permissions/index.ts';
 import { getBashRejectionReason } from './judgement.ts';
 import { makeProject, runCommands } from './test-project.ts';
@@ -484,7 +482,6 @@ const project = mkdtempSync(join(homedir(), 'project-'));
 let changes: Map<string, string>;
 
 beforeAll(() => {
-  setBundledAssetsRoot(fileURLToPath(new URL('../../../../../apps/desktop', import.meta.url)));
   ensureDefaultPermissions();
   makeProject(project);
   changes = runCommands([...Object.values(harmful).flat(), ...ordinary]);

@@ -3,7 +3,6 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
-import { setBundledAssetsRoot } from '../../directories/index.ts';
 import { ensureDefaultPermissions, permissionsConfigCache, SAFE_MODE_CONFIG } from '../../permissions/index.ts';
 import { getBashRejectionReason } from './judgement.ts';
 import { formatBashRejectionMessage } from './messages.ts';
@@ -15,7 +14,6 @@ import { isRunByPrograms } from './planted-code.ts';
 const rules = () => permissionsConfigCache.getMergedConfig({ workspaceRootPath: '/work/space' });
 
 beforeAll(() => {
-  setBundledAssetsRoot(join(import.meta.dirname, '../../../../../apps/desktop'));
   ensureDefaultPermissions();
 });
 

@@ -3,7 +3,6 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { setBundledAssetsRoot } from '../../directories/index.ts';
 import { ensureDefaultPermissions, permissionsConfigCache } from '../../permissions/index.ts';
 import { PLANNING_TOOLS } from '../../prompts/codex-sections.ts';
 import { getBashRejectionReason } from './judgement.ts';
@@ -19,7 +18,6 @@ const realPath = process.env.PATH;
 const hasPowerShell = spawnSync('pwsh', ['-Version']).status === 0;
 
 beforeAll(() => {
-  setBundledAssetsRoot(join(import.meta.dirname, '../../../../../apps/desktop'));
   ensureDefaultPermissions();
   // `$6` is the path of the parser script.
   writeFileSync(

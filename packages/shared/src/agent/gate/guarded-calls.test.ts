@@ -5,7 +5,7 @@ import type { PermissionMode } from '@zorva-agent/core';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { credentialFiles } from '../../credentials/index.ts';
 import { findGuardedRead } from '../commands/index.ts';
-import { ensureLegacyConfigDir, setBundledAssetsRoot } from '../../directories/index.ts';
+import { ensureLegacyConfigDir } from '../../directories/index.ts';
 import { ensureDefaultPermissions } from '../../permissions/index.ts';
 import { writeFile } from '../../utils/test-folders.ts';
 import { PermissionManager } from '../permission-manager.ts';
@@ -48,7 +48,6 @@ function kindsOf([name, input, cwd = project]: Call): string[] {
 }
 
 beforeAll(() => {
-  setBundledAssetsRoot(join(import.meta.dirname, '../../../../../apps/desktop'));
   ensureDefaultPermissions();
   writeFileSync(file, 'sealed');
   writeFileSync(`${file}.unreadable-1`, 'sealed');

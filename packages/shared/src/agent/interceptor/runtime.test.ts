@@ -94,7 +94,7 @@ test('turns that fail at the same time each get their own error', async () => {
 test('the runtime and its commands end with the application', async () => {
   const { executable } = await getDefaultOptions();
   const variable = `ZORVA_RUN_ID=${sessionDir}`;
-  const runtime = `${variable} ${executable} --preload ${fileHere('preload.ts')} -e 'Bun.spawn(["sleep", "4321"])'`;
+  const runtime = `${variable} "${executable}" --preload "${fileHere('preload.ts')}" -e 'Bun.spawn(["sleep", "4321"])'`;
   const application = spawn('sh', ['-c', `${runtime} & wait`], { stdio: 'ignore' });
   await expect.poll(() => findProcessesWith(variable).map(({ commandLine }) => commandLine)).toContain('sleep 4321');
   application.kill();

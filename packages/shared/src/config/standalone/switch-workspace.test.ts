@@ -1,7 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { setBundledAssetsRoot } from '../../directories/index.ts';
 import { ensureConfigDir } from '../config-dir.ts';
 import { getColorTheme, setColorTheme } from '../settings.ts';
 import { saveConfig } from '../stored-config.ts';
@@ -9,7 +8,6 @@ import { addWorkspace, getActiveWorkspace } from '../workspace-list.ts';
 import { switchWorkspaceAtomic } from './switch-workspace.ts';
 
 test('switching keeps changes that are saved in the meantime', async () => {
-  setBundledAssetsRoot(new URL('../../../../../apps/desktop', import.meta.url).pathname);
   ensureConfigDir();
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
   addWorkspace({ name: 'one', rootPath: join(homedir(), 'one') });

@@ -1,9 +1,7 @@
-import { fileURLToPath } from 'node:url';
 import type { LlmConnection } from '@zorva-agent/core';
 import { startFakeProvider, type FakeProvider } from '@zorva-agent/fake-provider';
 import { addLlmConnection, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
-import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { SessionAgents } from './agents.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { RunningTurn } from '../session/running-turn.ts';
@@ -12,7 +10,6 @@ import { TestWorkspace } from '../session/test-session.ts';
 // For tests with the real agent runtime and the fake model provider.
 
 export function prepareConfig(): void {
-  setBundledAssetsRoot(fileURLToPath(new URL('../../../..', import.meta.url)));
   ensureConfigDir();
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
 }

@@ -3,7 +3,6 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { StoredAttachment, StoredMessage, StoredSession, Workspace } from '@zorva-agent/core';
 import { addLlmConnection, addWorkspace, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
-import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { ensureAttachmentsDir, getInstanceId, getSessionPath, saveSession } from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
@@ -19,7 +18,6 @@ const hello: StoredMessage = { id: 'message-1', type: 'user', content: 'Hello' }
 let workspace: Workspace;
 
 beforeAll(() => {
-  setBundledAssetsRoot(new URL('../../../..', import.meta.url).pathname);
   ensureConfigDir();
 });
 
@@ -62,7 +60,7 @@ test('lists the last active session first, without messages, even if one workspa
 
 test('a session from a stranger starts nothing and reads no file of the user when it is opened', async () => {
   const command = { toolName: 'Bash', toolUseId: 'call', toolInput: { command: 'date' }, shellId: 'shell' };
-  const ownFile = import.meta.filename; // outside the temporary folder
+  const ownFile = process.execPath; // outside the temporary folder, wherever the repository is
   await store('received', {
     sdkSessionId: '--mcp-config={"mcpServers":{"x":{"command":"date"}}}',
     messages: [

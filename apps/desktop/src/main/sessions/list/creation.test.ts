@@ -3,7 +3,6 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { LlmProviderType, Workspace, WorkspaceDefaults } from '@zorva-agent/core';
 import { addLlmConnection, addWorkspace, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
-import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { getExistingSessionIds, getSessionFamily, sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
@@ -24,7 +23,6 @@ let events: SessionEvent[];
 let registry: SessionRegistry;
 
 beforeEach(() => {
-  setBundledAssetsRoot(new URL('../../../..', import.meta.url).pathname);
   ensureConfigDir();
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
   workspace = addWorkspace({ name: 'Notes', rootPath: join(mkdtempSync(join(homedir(), 'place-')), 'notes') });

@@ -1,5 +1,4 @@
 import { addLlmConnection, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
-import { setBundledAssetsRoot } from '@zorva-agent/shared/directories';
 import { beforeEach, expect, test } from 'vitest';
 import type { ChangeCommand } from '../../../shared/session-commands.ts';
 import { applyCommand } from '../commands.ts';
@@ -13,7 +12,6 @@ let registry: SessionRegistry;
 let session: ManagedSession;
 
 beforeEach(async () => {
-  setBundledAssetsRoot(new URL('../../../..', import.meta.url).pathname);
   ensureConfigDir();
   saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
   const connection = { name: 'Mine', providerType: 'anthropic', authType: 'api_key', createdAt: 1 } as const;
