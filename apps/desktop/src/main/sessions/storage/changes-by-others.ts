@@ -103,34 +103,44 @@ function merge(session: ManagedSession): boolean {
 
 type Fields = Partial<SessionPersistentFields>;
 
-/**
- * These fields are never taken from the file. With `permissionMode`, for example, an agent could give itself more
- * rights by editing the file.
- */
-const OWN_FIELDS: readonly (keyof Fields)[] = [
-  'id',
-  'workspaceRootPath',
-  'createdAt',
-  'lastUsedAt',
-  'pendingPlanExecution',
-  'permissionMode',
-];
+type ToEvent = (session: ManagedSession) => EventContent | undefined;
 
-/** The events for changed fields. Windows read all other fields when they load the session again. */
-const eventsOfFields: { [Field in keyof Fields]: (session: ManagedSession) => EventContent | undefined } = {
-  labels: ({ labels = [] }) => ({ type: 'labels_changed', labels }),
-  isFlagged: ({ isFlagged }) => ({ type: isFlagged ? 'session_flagged' : 'session_unflagged' }),
-  isArchived: ({ isArchived }) => ({ type: isArchived ? 'session_archived' : 'session_unarchived' }),
+/**
+ * What happens with a field that others have changed in the file. A function returns the event for the windows. With
+ * null, the field is taken over without an event, because open windows do not need it. "own" fields are never taken from
+ * the file. With `permissionMode`, for example, an agent could give itself more rights by editing the file.
+ */
+const changedByOthers: Record<keyof SessionPersistentFields, ToEvent | 'own' | null> = {
+  id: 'own',
+  workspaceRootPath: 'own',
+  sdkSessionId: null,
+  createdAt: 'own',
+  lastUsedAt: 'own',
+  lastMessageAt: null,
   name: ({ name }) => ({ type: 'name_changed', name }),
+  isFlagged: ({ isFlagged }) => ({ type: isFlagged ? 'session_flagged' : 'session_unflagged' }),
+  sessionStatus: null, // `mergeFields` sends the event, because a status that no longer exists is shown as another one.
+  labels: ({ labels = [] }) => ({ type: 'labels_changed', labels }),
+  hidden: null,
+  lastReadMessageId: null,
+  hasUnread: ({ hasUnread = false }) => ({ type: 'unread_changed', hasUnread }),
+  enabledSourceSlugs: ({ enabledSourceSlugs = [] }) => ({ type: 'sources_changed', enabledSourceSlugs }),
+  permissionMode: 'own',
+  workingDirectory: ({ workingDirectory }) =>
+    workingDirectory ? { type: 'working_directory_changed', workingDirectory } : undefined,
   model: ({ model = null }) => ({ type: 'session_model_changed', model }),
   llmConnection: ({ llmConnection }) =>
     llmConnection ? { type: 'connection_changed', connectionSlug: llmConnection } : undefined,
-  workingDirectory: ({ workingDirectory }) =>
-    workingDirectory ? { type: 'working_directory_changed', workingDirectory } : undefined,
-  hasUnread: ({ hasUnread = false }) => ({ type: 'unread_changed', hasUnread }),
+  connectionLocked: null,
   thinkingLevel: ({ thinkingLevel }) => thinkingLevel && { type: 'thinking_level_changed', thinkingLevel },
-  enabledSourceSlugs: ({ enabledSourceSlugs = [] }) => ({ type: 'sources_changed', enabledSourceSlugs }),
   sharedUrl: ({ sharedUrl }) => (sharedUrl ? { type: 'session_shared', sharedUrl } : { type: 'session_unshared' }),
+  sharedId: null,
+  pendingPlanExecution: 'own',
+  isArchived: ({ isArchived }) => ({ type: isArchived ? 'session_archived' : 'session_unarchived' }),
+  archivedAt: null,
+  parentSessionId: null,
+  siblingOrder: null,
+  agentSlug: null,
 };
 
 /** Takes over the fields that were changed in the file but not in memory. */
@@ -138,7 +148,7 @@ function mergeFields(session: ManagedSession, theirs: Fields, before?: Fields): 
   const own: Fields = pickSessionFields(session);
   const keys = SESSION_PERSISTENT_FIELDS.filter(
     (key) =>
-      !OWN_FIELDS.includes(key) &&
+      changedByOthers[key] !== 'own' &&
       !isDeepStrictEqual(theirs[key], own[key]) &&
       (!before || isDeepStrictEqual(own[key], before[key])),
   );
@@ -146,8 +156,9 @@ function mergeFields(session: ManagedSession, theirs: Fields, before?: Fields): 
   const statusBefore = shownStatus();
   Object.assign(session, Object.fromEntries(keys.map((key) => [key, theirs[key]])));
   const sessionStatus = shownStatus();
-  for (const [key, toEvent] of Object.entries(eventsOfFields)) {
-    const event = keys.some((changed) => changed === key) && toEvent(session);
+  for (const key of keys) {
+    const toEvent = changedByOthers[key];
+    const event = typeof toEvent === 'function' && toEvent(session);
     if (event) session.tell(event);
   }
   if (sessionStatus !== statusBefore) session.tell({ type: 'session_status_changed', sessionStatus });
