@@ -1,14 +1,26 @@
-import { atom } from 'jotai';
 import { toast } from 'sonner';
 import { z } from 'zod';
 import { CREDENTIAL_ISSUE_TITLE, CREDENTIAL_ISSUES } from '@/lib/credential-issues.ts';
 import { KEYS } from '@/lib/local-storage.ts';
 import { navigate, routes } from '@/lib/navigate.ts';
 import type { LlmConnectionWithStatus } from '../../shared/types.ts';
+import { applicationAtom, createResource } from './resource.ts';
 import { store } from './store.ts';
 import { storedAtom } from './stored.ts';
 
-export const llmConnectionsAtom = atom<LlmConnectionWithStatus[]>([]);
+const connections = createResource<LlmConnectionWithStatus[]>({
+  name: 'connections',
+  keyAtom: applicationAtom,
+  initial: [],
+  load: () => window.appBridge.listLlmConnectionsWithStatus(),
+  subscribe: (reload) => {
+    const endings = [window.appBridge.onLlmConnectionsChanged(reload), window.appBridge.onSettingsChanged(reload)];
+    return () => endings.forEach((end) => end());
+  },
+});
+
+export const llmConnectionsAtom = connections.valueAtom;
+export const refreshLlmConnections = connections.reload;
 
 export const showConnectionIconsAtom = storedAtom(KEYS.showConnectionIcons, z.boolean(), true);
 
@@ -19,13 +31,11 @@ showConnectionIconsAtom.onMount = (set) => {
   return () => window.removeEventListener('storage', follow);
 };
 
-/** Loads the list of connections. If this fails, the old list stays. */
-export async function refreshLlmConnections(): Promise<void> {
-  try {
-    store.set(llmConnectionsAtom, await window.appBridge.listLlmConnectionsWithStatus());
-  } catch (error) {
-    console.error('Failed to load the connections:', error);
-  }
+/** Loads the list of connections for the first time. Rejects if that fails. */
+export async function loadLlmConnections(): Promise<void> {
+  await connections.reload();
+  const error = store.get(connections.errorAtom);
+  if (error) throw new Error(error);
 }
 
 /** Shows a warning if the default connection or the credential file cannot be used. Called when a window opens. */

@@ -3,7 +3,7 @@ import { atom } from 'jotai';
 import { reportFailure } from '@/lib/failure.ts';
 import { initRendererPerf } from '@/lib/perf.ts';
 import { finishTyping, saveAll } from '@/lib/waiting-saves.ts';
-import { llmConnectionsAtom, refreshLlmConnections, reportCredentialIssue } from './connections.ts';
+import { llmConnectionsAtom, loadLlmConnections, reportCredentialIssue } from './connections.ts';
 import { loadDrafts, shareDrafts } from './drafts.ts';
 import { hasFocusAtom } from './navigation.ts';
 import { unreadCountAtom, updateBadgeCount } from './notifications.ts';
@@ -37,9 +37,8 @@ let newestListRequest = 0;
 export async function startWindow(): Promise<void> {
   const { appBridge } = window;
   appBridge.onSessionEvent(routeSessionEvent);
-  appBridge.onLlmConnectionsChanged(() => void refreshLlmConnections());
   appBridge.onSettingsChanged(() => {
-    for (const refresh of [followWorkspaces, refreshLlmConnections, updateBadgeCount]) void refresh();
+    for (const refresh of [followWorkspaces, updateBadgeCount]) void refresh();
   });
   appBridge.onWindowFocusChange((hasFocus) => store.set(hasFocusAtom, hasFocus));
   appBridge.beforePageEnds(finishTyping);
@@ -51,9 +50,11 @@ export async function startWindow(): Promise<void> {
     Promise.all([appBridge.getWindowWorkspace(), appBridge.getSetupNeeds()]),
   );
   store.set(windowWorkspaceIdAtom, workspaceId);
+  // Keeps the connections loaded, because their icons would otherwise appear later than the sessions.
+  store.sub(llmConnectionsAtom, () => {});
   if (!needs.isFullyConfigured) {
     // The onboarding lists the connections that need a new sign-in. If the list is empty, it shows the setup wizard.
-    store.set(llmConnectionsAtom, await untilAnswered(appBridge.listLlmConnectionsWithStatus));
+    await untilAnswered(loadLlmConnections);
     return store.set(appStateAtom, 'onboarding');
   }
   void reportCredentialIssue();
@@ -146,7 +147,7 @@ export async function loadSessions(): Promise<void> {
  */
 async function enterWorkspace(): Promise<void> {
   store.set(appStateAtom, 'ready');
-  await Promise.all([refreshWorkspaces(), refreshLlmConnections(), loadDrafts(), loadSessions()]);
+  await Promise.all([refreshWorkspaces(), loadDrafts(), loadSessions()]);
 }
 
 async function askForDebugMode(): Promise<void> {

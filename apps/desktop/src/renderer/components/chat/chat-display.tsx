@@ -36,7 +36,7 @@ export function ChatDisplay({ sessionId, compactMode = false, children }: ChatDi
   const folder = shown?.workingDirectory ?? shown?.sessionFolderPath;
   const actions = useMemo(() => platformActionsIn(folder), [folder]);
   const [overlay, setOverlay] = useState<OverlayState | null>(null);
-  const [diffSettings, changeDiffSettings] = useDiffViewerSettings();
+  const diffSettings = useDiffViewerSettings();
 
   return (
     <PlatformProvider actions={actions}>
@@ -62,8 +62,8 @@ export function ChatDisplay({ sessionId, compactMode = false, children }: ChatDi
         onClose={() => setOverlay(null)}
         onOpenFile={actions.onOpenFile}
         onOpenUrl={actions.onOpenUrl}
-        diffViewerSettings={diffSettings}
-        onDiffViewerSettingsChange={changeDiffSettings}
+        diffViewerSettings={diffSettings.value}
+        onDiffViewerSettingsChange={diffSettings.set}
       />
     </PlatformProvider>
   );

@@ -1,6 +1,6 @@
 import type { DiffViewerSettings } from '@zorva-agent/core';
-import { useEffect, useState } from 'react';
 import { z } from 'zod';
+import { useSetting } from '@/hooks/use-setting.ts';
 
 const preferencesShape = z.record(z.string(), z.unknown());
 const settingsShape = z
@@ -15,30 +15,20 @@ const settingsShape = z
  * overwritten.
  */
 export function useDiffViewerSettings() {
-  const [settings, setSettings] = useState<Partial<DiffViewerSettings>>({});
+  return useSetting<Partial<DiffViewerSettings>>(readSettings, storeSettings);
+}
 
-  useEffect(() => {
-    readPreferences().then(
-      ({ diffViewer }) => setSettings(settingsShape.parse(diffViewer)),
-      (error: unknown) => console.warn('[ChatDisplay] Failed to read the diff viewer settings:', error),
-    );
-  }, []);
+async function readSettings(): Promise<Partial<DiffViewerSettings>> {
+  return settingsShape.parse((await readPreferences()).diffViewer);
+}
 
-  function change(diffViewer: DiffViewerSettings): void {
-    setSettings(diffViewer);
-    store(diffViewer).catch((error) => console.warn('[ChatDisplay] Failed to store the diff viewer settings:', error));
-  }
-
-  return [settings, change] as const;
+async function storeSettings(diffViewer: Partial<DiffViewerSettings>): Promise<void> {
+  const preferences = { ...(await readPreferences()), diffViewer, updatedAt: Date.now() };
+  const outcome = await window.appBridge.writePreferences(JSON.stringify(preferences, null, 2));
+  if (!outcome.success) throw new Error(outcome.error);
 }
 
 async function readPreferences(): Promise<Record<string, unknown>> {
   const { content } = await window.appBridge.readPreferences();
   return preferencesShape.parse(JSON.parse(content));
-}
-
-async function store(diffViewer: DiffViewerSettings): Promise<void> {
-  const preferences = { ...(await readPreferences()), diffViewer, updatedAt: Date.now() };
-  const outcome = await window.appBridge.writePreferences(JSON.stringify(preferences, null, 2));
-  if (!outcome.success) throw new Error(outcome.error);
 }

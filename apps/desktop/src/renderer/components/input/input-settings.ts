@@ -1,32 +1,21 @@
-import { atom } from 'jotai';
-import type { SendMessageKey } from '@zorva-agent/core';
+import type { Settings } from '@zorva-agent/core';
+import { applicationAtom, createResource } from '@/atoms/resource.ts';
 
-interface InputSettings {
-  autoCapitalisation: boolean;
-  sendMessageKey: SendMessageKey;
-  spellCheck: boolean;
-}
-
-export const inputSettingsAtom = atom<InputSettings>({
-  autoCapitalisation: true,
-  sendMessageKey: 'enter',
-  spellCheck: false,
+/** How the message field behaves. */
+const inputSettings = createResource<Pick<Settings, 'autoCapitalisation' | 'sendMessageKey' | 'spellCheck'>>({
+  name: 'input settings',
+  keyAtom: applicationAtom,
+  initial: { autoCapitalisation: true, sendMessageKey: 'enter', spellCheck: false },
+  async load() {
+    const { appBridge } = window;
+    const [autoCapitalisation, sendMessageKey, spellCheck] = await Promise.all([
+      appBridge.getAutoCapitalisation(),
+      appBridge.getSendMessageKey(),
+      appBridge.getSpellCheck(),
+    ]);
+    return { autoCapitalisation, sendMessageKey, spellCheck };
+  },
+  subscribe: (reload) => window.appBridge.onSettingsChanged(reload),
 });
 
-inputSettingsAtom.onMount = (set) => {
-  async function load() {
-    try {
-      const { appBridge } = window;
-      const [autoCapitalisation, sendMessageKey, spellCheck] = await Promise.all([
-        appBridge.getAutoCapitalisation(),
-        appBridge.getSendMessageKey(),
-        appBridge.getSpellCheck(),
-      ]);
-      set({ autoCapitalisation, sendMessageKey, spellCheck });
-    } catch (error) {
-      console.error('Failed to load input settings:', error);
-    }
-  }
-  void load();
-  return window.appBridge.onSettingsChanged(() => void load());
-};
+export const inputSettingsAtom = inputSettings.valueAtom;

@@ -2,10 +2,10 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import type { LlmConnection } from '@zorva-agent/core';
 import { StrictMode } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { llmConnectionsAtom } from '@/atoms/connections.ts';
-import { store } from '@/atoms/store.ts';
+import { refreshLlmConnections } from '@/atoms/connections.ts';
 import { ModalProvider } from '@/context/modal.tsx';
 import type { GitBashStatus, Outcome } from '../../../shared/records.ts';
+import type { LlmConnectionWithStatus } from '../../../shared/types.ts';
 import { OnboardingWizard } from './onboarding-wizard.tsx';
 import { Onboarding } from './onboarding.tsx';
 import { useOnboarding, type UseOnboardingOptions } from './use-onboarding.ts';
@@ -43,6 +43,7 @@ function show(
     getDocsUrl: async () => '',
     getCredentialHealth: async () => ({ healthy: false, issues: [{ type: 'file_corrupted', message: '' }] }),
     listLlmConnections: vi.fn(async (): Promise<LlmConnection[]> => []),
+    listLlmConnectionsWithStatus: vi.fn(async (): Promise<LlmConnectionWithStatus[]> => []),
     onLlmConnectionsChanged: () => () => {},
     testApiConnection: outcome(),
     testOpenAiConnection: outcome(),
@@ -194,7 +195,8 @@ test('connections that have lost their credentials can sign in again, and a fail
   cleanup();
   const lost = { ...GATEWAY, isAuthenticated: false, isDefault: true };
   const subscription = { ...lost, slug: 'codex', name: 'ChatGPT', providerType: 'openai', authType: 'oauth' } as const;
-  store.set(llmConnectionsAtom, [lost, subscription]);
+  bridge.listLlmConnectionsWithStatus.mockResolvedValue([lost, subscription]);
+  await refreshLlmConnections();
   render(<Onboarding onComplete={() => {}} />, { wrapper: ModalProvider });
   expect(await alertText()).toContain('認証情報ファイルが破損しています');
   bridge.startChatGptOAuth.mockResolvedValueOnce({ success: false, error: 'Offline' });

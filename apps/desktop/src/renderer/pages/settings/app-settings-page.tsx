@@ -4,7 +4,7 @@ import { SettingsRow } from '@/components/settings/settings-row.tsx';
 import { Button } from '@/components/ui/button.tsx';
 import { useUpdateChecker } from '@/hooks/use-update-checker.ts';
 import { CardSection, NotLoaded, SwitchRow } from './page-parts.tsx';
-import { useSetting } from './use-setting.ts';
+import { useSetting } from '@/hooks/use-setting.ts';
 
 export function AppSettingsPage() {
   const { appBridge } = window;

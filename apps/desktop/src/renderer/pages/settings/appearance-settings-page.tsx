@@ -12,7 +12,7 @@ import { useTheme } from '@/context/theme.tsx';
 import { t } from '@/i18n/index.ts';
 import { CardSection, NotLoaded, SwitchRow } from './page-parts.tsx';
 import { ToolIconsSection } from './tool-icons-section.tsx';
-import { useChange, useLoaded, useSetting } from './use-setting.ts';
+import { useChange, useLoaded, useSetting } from '@/hooks/use-setting.ts';
 
 const texts = t((all) => all.appearance);
 

@@ -7,7 +7,7 @@ import { SettingsToggle } from '@/components/settings/settings-toggle.tsx';
 import { RenameDialog } from '@/components/ui/rename-dialog.tsx';
 import { useHasDocs } from '@/hooks/use-services.ts';
 import { type DocFeature, openDocs } from '@/lib/doc-links.ts';
-import type { Setting } from './use-setting.ts';
+import type { Setting } from '@/hooks/use-setting.ts';
 
 // Parts that several settings pages use.
 

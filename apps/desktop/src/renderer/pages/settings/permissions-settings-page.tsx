@@ -8,7 +8,7 @@ import { PermissionsDataTable } from '@/components/info/permissions-data-table.t
 import { SettingsCardNote } from '@/components/settings/settings-card.tsx';
 import { EditAction } from '../edit-action.tsx';
 import { AboutSection, CardSection, NotLoaded, TABLE_OPTIONS } from './page-parts.tsx';
-import { useLoaded } from './use-setting.ts';
+import { useLoaded } from '@/hooks/use-setting.ts';
 
 const CUSTOM_COMMENTS: Record<PermissionList, string> = {
   blockedTools: 'カスタムでブロックされたツール',

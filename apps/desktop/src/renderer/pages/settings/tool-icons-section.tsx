@@ -6,7 +6,7 @@ import { onWindowFocus } from '@/lib/window-events.ts';
 import type { ToolIconMapping } from '../../../shared/records.ts';
 import { EditAction } from '../edit-action.tsx';
 import { CardSection } from './page-parts.tsx';
-import { useLoaded } from './use-setting.ts';
+import { useLoaded } from '@/hooks/use-setting.ts';
 
 const texts = t((all) => all.appearance);
 

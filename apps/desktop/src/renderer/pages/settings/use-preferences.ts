@@ -4,7 +4,7 @@ import { createEditsAtom } from '@/atoms/edits.ts';
 import { useEditedFields } from '@/hooks/use-edited-fields.ts';
 import { onWindowFocus } from '@/lib/window-events.ts';
 import type { Profile } from '../../../shared/records.ts';
-import { useLoaded } from './use-setting.ts';
+import { useLoaded } from '@/hooks/use-setting.ts';
 
 const text = z.string().catch('');
 const fileShape = z.object({

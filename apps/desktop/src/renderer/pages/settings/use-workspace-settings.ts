@@ -2,7 +2,7 @@ import { useAtomValue } from 'jotai';
 import { useResource } from '@/atoms/resource.ts';
 import { settingsResourceAtomFamily } from '@/atoms/workspace-data.ts';
 import type { WorkspaceSettings } from '../../../shared/records.ts';
-import { useChange } from './use-setting.ts';
+import { useChange } from '@/hooks/use-setting.ts';
 
 /** Returns one setting of a workspace. Setting it to undefined removes the stored value. */
 export function useWorkspaceSetting<Key extends keyof WorkspaceSettings>(workspaceId: string, key: Key) {

@@ -10,7 +10,7 @@ import { SettingsSection } from '@/components/settings/settings-section.tsx';
 import { Button } from '@/components/ui/button.tsx';
 import { CREDENTIAL_ISSUE_TITLE, CREDENTIAL_ISSUES } from '@/lib/credential-issues.ts';
 import { CardSection } from '../page-parts.tsx';
-import { useChange, useLoaded, useSetting } from '../use-setting.ts';
+import { useChange, useLoaded, useSetting } from '@/hooks/use-setting.ts';
 import {
   getConnectionOptions,
   getModelOptionsForConnection,

@@ -18,7 +18,7 @@ import {
 import { useAfterClose } from '@/hooks/use-after-close.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { Rename } from '../page-parts.tsx';
-import { useChange } from '../use-setting.ts';
+import { useChange } from '@/hooks/use-setting.ts';
 import { describeConnection } from './connection-choices.ts';
 import { changeConnection, deleteConnection, makeDefaultConnection } from './connection-commands.ts';
 

@@ -11,7 +11,7 @@ import { SettingsMenuSelectRow } from '@/components/settings/settings-menu-selec
 import { SettingsRowLabel } from '@/components/settings/settings-row.tsx';
 import { settingsUI } from '@/components/settings/settings-ui.ts';
 import { AnimatedCollapsibleContent } from '@/components/ui/collapsible.tsx';
-import type { Setting } from '../use-setting.ts';
+import type { Setting } from '@/hooks/use-setting.ts';
 import { useWorkspaceSetting, useWorkspaceSettings } from '../use-workspace-settings.ts';
 import { getConnectionOptions, getModelOptionsForConnection, THINKING_OPTIONS } from './connection-choices.ts';
 
