@@ -8,7 +8,7 @@ import { type RunningSample, startSample } from './sample-home.ts';
 import { choose, flashes, openSettings, readJson, section, select, toggle } from './settings-driver.ts';
 import { composer, escapeFrom, go, started, storedSession } from './window-driver.ts';
 
-// All tests use the same application. Later tests rely on the settings of earlier ones.
+// All tests use the same application, and keep the settings of the tests before them.
 
 let sample: RunningSample;
 let page: Page;
@@ -75,6 +75,7 @@ test('opening and leaving the pages writes nothing', async () => {
 
 test("the application's settings are stored by keyboard, and act in another window", async () => {
   const before = readJson(inConfigDir('config.json'));
+  await openSettings(page, 'app');
   await toggle(page, 'デスクトップ通知').press('Space');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Space');
@@ -128,6 +129,7 @@ test('themes reach the other window', async () => {
 });
 
 test("a workspace's settings apply to its next session, and its enabled modes also to open sessions", async () => {
+  const { defaults } = readJson(workspaceFile());
   await go(second, 'allSessions/session/cart');
   await openSettings(page, 'workspace');
   expect(await select(page, 'デフォルトモード').innerText()).toBe('Explore');
@@ -161,7 +163,7 @@ test("a workspace's settings apply to its next session, and its enabled modes al
   const stored = readJson(workspaceFile());
   expect(stored).toMatchObject({ mine: 2, name: '仕事', localMcpServers: { enabled: false } });
   expect(stored.defaults).toEqual({
-    colorTheme: 'dracula',
+    ...defaults,
     permissionMode: 'ask',
     cyclablePermissionModes: ['safe', 'ask'],
     enabledSourceSlugs: ['half-written', expect.any(String)],
@@ -181,20 +183,20 @@ test("a workspace's settings apply to its next session, and its enabled modes al
 
 test('if a file is damaged or cannot be written, the control returns to its old value and the reason is shown', async () => {
   await openSettings(page, 'workspace');
-  await toggle(page, 'ローカルMCPサーバー').waitFor();
+  const allowsServers = await toggle(page, 'ローカルMCPサーバー').isChecked();
   const allowWrites = refuseWrites(workspaceFile());
   await flashes(page, '名前が長すぎます', () => toggle(page, 'ローカルMCPサーバー').click());
-  await expect.poll(() => toggle(page, 'ローカルMCPサーバー').isChecked()).toBe(false);
+  await expect.poll(() => toggle(page, 'ローカルMCPサーバー').isChecked()).toBe(allowsServers);
   allowWrites();
 
   await openSettings(page, 'input');
-  await toggle(page, 'スペルチェック').waitFor();
+  const checksSpelling = await toggle(page, 'スペルチェック').isChecked();
   const file = inConfigDir('config.json');
   const whole = readFileSync(file, 'utf8');
   writeFileSync(file, '{ half');
   await expect(page.evaluate(() => window.appBridge.getSpellCheck())).rejects.toThrow('を読み取れません');
   await flashes(page, `設定ファイル ${file} を読み取れません`, () => toggle(page, 'スペルチェック').click());
-  await expect.poll(() => toggle(page, 'スペルチェック').isChecked()).toBe(true);
+  await expect.poll(() => toggle(page, 'スペルチェック').isChecked()).toBe(checksSpelling);
   expect(readFileSync(file, 'utf8')).toBe('{ half');
   writeFileSync(file, whole);
 });
@@ -265,29 +267,45 @@ test('preferences: changes by others are kept, a failure keeps the typed text, a
   await openSettings(page, 'app');
   await expect.poll(() => readJson(file).location).toEqual({ city: '堺', country: '日本' });
 
-  await openSettings(second, 'preferences');
-  await field(second, '言語').fill('日本語');
-  await second.evaluate(() => void setTimeout(() => window.appBridge.closeWindow()));
+  const third = await started(
+    await sample.application.newPage(() => page.evaluate(() => window.appBridge.menuNewWindow())),
+  );
+  await openSettings(third, 'preferences');
+  await field(third, '言語').fill('日本語');
+  await third.evaluate(() => void setTimeout(() => window.appBridge.closeWindow()));
   await expect.poll(() => readJson(file).language).toBe('日本語');
-  await sample.application.waitForPages(1);
+  await sample.application.waitForPages(2);
 });
 
 test('all settings are kept after a restart', async () => {
-  await sample.restart();
-  page = await started(await sample.application.onlyPage());
-  await expect.poll(() => lookOf(page)).toEqual(['dracula', true]);
-  for (const [subpage, name, isOn] of [
-    ['app', 'デスクトップ通知', false],
-    ['input', 'スペルチェック', true],
-    ['appearance', '接続アイコン', false],
-    ['workspace', 'Execute', false],
-  ] as const) {
+  const toggles = [
+    ['app', 'デスクトップ通知'],
+    ['input', 'スペルチェック'],
+    ['appearance', '接続アイコン'],
+    ['workspace', 'Execute'],
+  ] as const;
+  await openSettings(page, 'appearance');
+  await choose(select(page, 'カラーテーマ'), 'Nord');
+  const chosen: boolean[] = [];
+  for (const [subpage, name] of toggles) {
     await openSettings(page, subpage);
-    expect(await toggle(page, name).isChecked(), name).toBe(isOn);
+    chosen.push(!(await toggle(page, name).isChecked()));
+    await toggle(page, name).click();
+  }
+  const look = await lookOf(page);
+
+  await sample.restart();
+  const [first = page, other = second] = await sample.application.waitForPages(2);
+  [page, second] = [await started(first), await started(other)];
+  await expect.poll(() => lookOf(page)).toEqual(look);
+  for (const [index, [subpage, name]] of toggles.entries()) {
+    await openSettings(page, subpage);
+    expect(await toggle(page, name).isChecked(), name).toBe(chosen[index]);
   }
 });
 
 test("a row's menu opens its page in a new window", async () => {
+  await openSettings(page, 'workspace');
   await page.getByRole('button', { name: /^ショートカット/ }).click({ button: 'right' });
   const opened = await sample.application.newPage(() => page.getByRole('menuitem').click());
   await section(opened, 'リスト操作').waitFor();
