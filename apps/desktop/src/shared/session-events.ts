@@ -156,9 +156,10 @@ export interface PermissionRequest extends BasePermissionRequest {
   sessionId: string;
 }
 
-// Returns the event that describes what a command changes. The main process stores the change and sends the event to
-// the windows. The page that has sent the command applies the event immediately.
-
+/**
+ * Returns the event that describes what a command changes. The main process stores the change and sends the event to the
+ * windows. The page that has sent the command does not wait for it, and changes the same fields at once.
+ */
 export function eventOfCommand(command: ChangeCommand): EventContent {
   switch (command.type) {
     case 'flag':
@@ -190,7 +191,6 @@ export function eventOfCommand(command: ChangeCommand): EventContent {
   }
 }
 
-/** Returns the status of a turn after an event. */
 export function nextStatus(status: TurnStatus | undefined, event: EventContent): TurnStatus | undefined {
   switch (event.type) {
     case 'status':

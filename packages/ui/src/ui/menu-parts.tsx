@@ -47,7 +47,6 @@ export function createMenuRows(Menu: MenuPrimitives, family: string, classes = m
   };
 }
 
-/** Creates the parts of a compact menu. */
 export function createStyledMenuParts(Menu: MenuPrimitives, family: string) {
   return {
     ...createMenuRows(Menu, family, styledMenuClasses),

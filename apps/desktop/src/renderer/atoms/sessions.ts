@@ -145,7 +145,7 @@ function merge(answer: Session): Session {
   return {
     ...own,
     messages: [...answer.messages.map(excuseLongOutput), ...unconfirmed],
-    // These fields are not in the session list, so they can only come from the loaded session.
+    // The session list can lack these fields, because the main process reads some of them together with the messages.
     enabledSourceSlugs: answer.enabledSourceSlugs,
     sessionFolderPath: answer.sessionFolderPath ?? own.sessionFolderPath,
     tokenUsage: answer.tokenUsage ?? own.tokenUsage,

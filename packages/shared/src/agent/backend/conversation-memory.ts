@@ -1,7 +1,6 @@
 import type { AbortReason } from '@zorva-agent/core';
 import type { BackendConfig, TurnRequest, UserMessage } from './types.ts';
 
-/** A turn that has ended. */
 interface EndedTurn extends TurnRequest {
   /** The runtime has received the message and keeps it in the conversation. */
   isDelivered?: boolean;

@@ -6,7 +6,6 @@ import { flushSession, persistSession } from './persistence.ts';
 
 const log = createLogger('session');
 
-/** Changes fields of a session and saves it. */
 export async function changeStored(session: ManagedSession, fields: Partial<ManagedSession>): Promise<void> {
   takeOverChanges(session);
   Object.assign(session, fields);
