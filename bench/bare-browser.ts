@@ -6,7 +6,7 @@ import { BrowserMissingError, findBrowser } from '@zorva-agent/shell/find-browse
 import { atEnd } from './endings.ts';
 
 /** A browser that shows only a static page. The benchmarks compare the application with it. */
-export interface BareBrowser extends PaintedPage {
+interface BareBrowser extends PaintedPage {
   process: ChildProcess;
   end(): Promise<void>;
 }

@@ -2,7 +2,7 @@ import type { CDPSession } from 'playwright-core';
 import type { Inspector } from './inspector.ts';
 import { memoryOf, openFilesOf, processTree } from './processes.ts';
 
-export interface Holding {
+interface Holding {
   name: string;
   unit: string;
   amount: number;

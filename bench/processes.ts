@@ -23,7 +23,7 @@ export function memoryOf(pids: number[]): number {
 }
 
 /** Returns the processor time in ms since the processes started. */
-export function processorTimeOf(pids: number[]): number {
+function processorTimeOf(pids: number[]): number {
   // The first fields are the process id and the program's name in parentheses. The name may contain spaces, so only the
   // text after it is split into fields. The times are counted in ticks of 10 ms.
   const ticks = pids.flatMap((pid) => {

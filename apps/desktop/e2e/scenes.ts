@@ -36,7 +36,7 @@ import { caughtUp, settled, started } from './window-driver.ts';
 // Shows every screen, one after the other, in one window. Keep the order: the last scenes remove the workspace and the
 // connections, which the other scenes need.
 
-export type Scene = [name: string, ...steps: Step[]];
+type Scene = [name: string, ...steps: Step[]];
 
 const LAYERS = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox], [data-region=drawer]';
 

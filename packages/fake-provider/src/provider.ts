@@ -12,7 +12,7 @@ import { Disconnected, Output } from './output.ts';
 import { isFields } from './request-body.ts';
 import { type HttpError, type Rule, RuleBook, type Step, type Turn } from './rules.ts';
 
-export interface FakeProviderOptions {
+interface FakeProviderOptions {
   /** By default, any free port. */
   port?: number;
   rules?: Rule[];

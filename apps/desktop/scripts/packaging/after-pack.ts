@@ -8,7 +8,7 @@ export const BUNDLE_NAME = `${PRODUCT_NAME}.app`;
 
 const FALLBACK = 'The app will use the fallback icon.icns on all macOS versions';
 
-export interface PackContext {
+interface PackContext {
   platform: string;
   /** The folder that contains the application bundle. */
   outputFolder: string;

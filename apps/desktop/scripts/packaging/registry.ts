@@ -6,7 +6,7 @@ import { hashFile, Refusal, run } from './steps.ts';
 
 const CACHE = 'node_modules/.cache/release';
 
-export interface PinnedPackage {
+interface PinnedPackage {
   name: string;
   version: string;
   /** The checksum in the format of the lock file. */

@@ -51,7 +51,7 @@ export async function reportError(reason: unknown, context?: Pick<PageFailure, '
 }
 
 /** Removes credentials from a report, by changing the given object. */
-export function scrubEvent(event: ErrorEvent): ErrorEvent {
+function scrubEvent(event: ErrorEvent): ErrorEvent {
   const headers = event.request?.headers ?? {};
   for (const [name, value] of Object.entries(headers)) if (value && SECRET_HEADER.test(name)) headers[name] = REDACTED;
   for (const crumb of event.breadcrumbs ?? []) {

@@ -11,7 +11,7 @@ import type { GitBashStatus } from '../shared/records.ts';
 
 const log = createLogger('main');
 
-export type GitBashValidation = { valid: true; path: string } | { valid: false; error: string };
+type GitBashValidation = { valid: true; path: string } | { valid: false; error: string };
 
 export function isGitBashExecutablePath(path: string): boolean {
   return /(^|[/\\])bash\.exe$/i.test(path.trim());

@@ -7,7 +7,7 @@ export type SystemColor = SystemColorName | `${SystemColorName}/${number}`;
 export type SystemColorName = 'accent' | 'info' | 'success' | 'destructive' | 'foreground';
 
 /** CSS colours. If `dark` is absent, it is derived from `light`. */
-export interface CustomColor {
+interface CustomColor {
   light: string;
   dark?: string;
 }

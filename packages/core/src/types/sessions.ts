@@ -63,7 +63,7 @@ export interface SessionHeader extends SessionPersistentFields {
   lastFinalMessageId?: string;
 }
 
-export type LastMessageRole = 'user' | 'assistant' | 'plan' | 'tool' | 'error';
+type LastMessageRole = 'user' | 'assistant' | 'plan' | 'tool' | 'error';
 
 /** An entry of a workspace's session list. It is made from the header of the session's file. */
 export interface SessionMetadata extends Omit<

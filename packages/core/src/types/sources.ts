@@ -60,7 +60,7 @@ export type McpSourceConfig =
       clientId?: string;
     };
 
-export type McpAuthType = 'oauth' | 'bearer' | 'none';
+type McpAuthType = 'oauth' | 'bearer' | 'none';
 
 /** The address of a REST API, and the way in which a request contains the credential. */
 export interface ApiSourceConfig {
@@ -91,7 +91,7 @@ export interface ApiSourceConfig {
 }
 
 /** A request that shows whether a credential works. */
-export interface ApiTestEndpoint {
+interface ApiTestEndpoint {
   method: 'GET' | 'POST';
   path: string;
   body?: Record<string, unknown>;
@@ -115,7 +115,7 @@ export interface SourceCardDefinition {
   actions: { label: string; variant: 'primary' | 'secondary'; handler: SourceCardHandler }[];
 }
 
-export type SourceCardHandler =
+type SourceCardHandler =
   | { type: 'api'; method: string; path: string }
   | { type: 'mcp'; tool: string }
   | { type: 'copy' }

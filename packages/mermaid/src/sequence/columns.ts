@@ -16,7 +16,7 @@ const NOTE_GAP = 10;
 const BLOCK_PAD_X = 10;
 
 export const textWidth = (text: string) => measureMultilineText(text, FONTS.edgeLabel).width;
-export const actorWidth = ({ label }: SequenceActor) =>
+const actorWidth = ({ label }: SequenceActor) =>
   evenUp(Math.max(80, measureMultilineText(label, FONTS.nodeLabel).width + 32));
 export const blockTitle = ({ type, label }: SequenceBlock) => (label ? `${type} [${label}]` : type);
 export const tabWidth = (block: SequenceBlock) =>

@@ -1,6 +1,6 @@
 import type { ThinkingLevel } from '@zorva-agent/core';
 
-export interface ThinkingLevelDefinition {
+interface ThinkingLevelDefinition {
   id: ThinkingLevel;
   name: string;
   description: string;

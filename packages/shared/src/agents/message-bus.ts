@@ -32,7 +32,7 @@ export type AgentMessageType = AgentMessage['type'];
 export type AgentMessagePriority = AgentMessage['priority'];
 export type AgentMessageStatus = AgentMessage['status'];
 
-export type NewAgentMessage = Pick<AgentMessage, 'fromAgentSlug' | 'toAgentSlug' | 'type' | 'subject' | 'body'> &
+type NewAgentMessage = Pick<AgentMessage, 'fromAgentSlug' | 'toAgentSlug' | 'type' | 'subject' | 'body'> &
   Partial<Pick<AgentMessage, 'priority' | 'replyToId'>>;
 
 // These limits stop two agents that keep answering each other.

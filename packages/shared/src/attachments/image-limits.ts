@@ -16,7 +16,7 @@ export const IMAGE_LIMITS = {
   JPEG_QUALITY_FALLBACK: 75,
 } as const;
 
-export type ImageCheck =
+type ImageCheck =
   | { valid: false; errorCode: 'size_exceeded' | 'dimension_exceeded'; error: string }
   | { valid: true; needsResize?: false }
   | { valid: true; needsResize: true; warning: string; suggestedSize: { width: number; height: number } };

@@ -8,7 +8,7 @@ const TIME_LIMIT_MS = 10 * 60_000;
  * The redirect addresses that the application may use at a provider. The path is registered with the provider; most
  * providers accept any port.
  */
-export interface CallbackAddress {
+interface CallbackAddress {
   path: string;
   firstPort: number;
   lastPort: number;
@@ -23,7 +23,7 @@ const USUAL_ADDRESS: CallbackAddress = {
   portsTaken: 'No available port found in range 6477-6576',
 };
 
-export interface CallbackServerOptions {
+interface CallbackServerOptions {
   /**
    * The state that the sign-in sent to the provider. A callback with another state is refused, and the sign-in
    * continues.

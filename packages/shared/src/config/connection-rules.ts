@@ -46,7 +46,7 @@ export function hasAnthropicApi(providerType: LlmProviderType): boolean {
   return isAnthropicProvider(providerType) && findProvider(providerType)?.endpoint !== 'cloud';
 }
 
-export type CredentialStorageType = 'api_key' | 'oauth_token' | 'iam_credentials' | 'service_account';
+type CredentialStorageType = 'api_key' | 'oauth_token' | 'iam_credentials' | 'service_account';
 
 const CREDENTIAL_STORAGE_TYPES: Record<LlmAuthType, CredentialStorageType | null> = {
   api_key: 'api_key',

@@ -20,27 +20,27 @@ export interface LlmOAuthCredentials {
   idToken?: string;
 }
 
-export interface ClaudeOAuthCredentials {
+interface ClaudeOAuthCredentials {
   accessToken: string;
   refreshToken?: string;
   expiresAt?: number;
   source?: StoredCredential['source'];
 }
 
-export interface WorkspaceOAuthCredentials {
+interface WorkspaceOAuthCredentials {
   accessToken: string;
   tokenType?: string;
   clientId?: string;
 }
 
-export interface IamCredentials {
+interface IamCredentials {
   accessKeyId: string;
   secretAccessKey: string;
   region?: string;
   sessionToken?: string;
 }
 
-export interface ServiceAccountCredentials {
+interface ServiceAccountCredentials {
   serviceAccountJson: string;
   projectId?: string;
   region?: string;

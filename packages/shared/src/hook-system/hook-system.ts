@@ -27,7 +27,7 @@ import {
 import { hooksOfType, matcherMatches, type MatchedHook } from './matching.ts';
 import { toPendingPrompt } from './prompts.ts';
 
-export interface HookSystemOptions {
+interface HookSystemOptions {
   workspaceRootPath: string;
   workspaceId: string;
   /**

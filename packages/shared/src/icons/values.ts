@@ -5,7 +5,7 @@ export * from './emoji.ts';
 
 // Handles the icon values of configuration files. A value is an emoji, or the web address of an image.
 
-export type ResolvedIcon = { type: 'emoji' | 'url' | 'file'; value: string } | { type: 'none' };
+type ResolvedIcon = { type: 'emoji' | 'url' | 'file'; value: string } | { type: 'none' };
 
 /** Whether the text is markup or a path. */
 export function isInvalidIconValue(text: string): boolean {

@@ -6,7 +6,7 @@ import { collectAllIds, findLabelById, getDescendantIds } from './tree.ts';
 // Each operation reads the label tree, changes it and writes the whole tree. If an operation throws, the file is
 // unchanged.
 
-export interface LabelUpdates {
+interface LabelUpdates {
   name?: string;
   color?: EntityColor;
   /** An empty string removes the value type. */

@@ -5,7 +5,7 @@ import { serveOnStdio, type ToolService } from './stdio-protocol.ts';
 // Tool programs import this file directly. The folder's index would load many more modules and delay the first answer.
 
 /** A tool server that runs as its own process, for runtimes that cannot use tools of the main process. */
-export interface StdioProgram {
+interface StdioProgram {
   /** Used in the message "<name> received SIGTERM, shutting down gracefully". */
   name: string;
   /** Used in the message "Unhandled promise rejection in <nameInSentence>:". */

@@ -4,7 +4,7 @@ import { leaveRefreshingToMainProcess } from '../auth/index.ts';
 import type { ToolService } from './stdio-protocol.ts';
 import { errorResponse, type Tool, type ToolAnswer } from './tool.ts';
 
-export interface ToolServerOptions<Context> {
+interface ToolServerOptions<Context> {
   name: string;
   tools: readonly Tool<Context>[];
   context: Context;

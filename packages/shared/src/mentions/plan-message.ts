@@ -1,6 +1,6 @@
 import type { ContentBadge } from '@zorva-agent/core';
 
-export const PLAN_APPROVAL = 'Plan approved, please execute.';
+const PLAN_APPROVAL = 'Plan approved, please execute.';
 const OPENING = 'Read the plan at ';
 const END = ' and execute it';
 

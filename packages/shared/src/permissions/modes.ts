@@ -1,6 +1,6 @@
 import { PERMISSION_MODE_ORDER, type PermissionMode } from '@zorva-agent/core';
 
-export interface PermissionModeConfig {
+interface PermissionModeConfig {
   displayName: string;
   shortName: string;
   /** Shown beside the name in a form. */

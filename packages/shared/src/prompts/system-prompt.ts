@@ -2,7 +2,7 @@ import { getZorvaAssistantPrompt } from './assistant-prompt.ts';
 import { formatDebugModeContext } from './debug-mode.ts';
 import { getProjectContextFilesPrompt } from './project-context.ts';
 
-export interface SystemPromptParts {
+interface SystemPromptParts {
   workspaceRootPath: string;
   /** The name of the agent runtime in the prompt. */
   backendName?: string;

@@ -6,7 +6,7 @@ import { compareVersions } from '../version/index.ts';
 
 const log = createLogger('release-notes');
 
-export interface ReleaseNote {
+interface ReleaseNote {
   version: string;
   content: string;
 }

@@ -6,7 +6,7 @@ import { getSessionFilePath } from './folders.ts';
 // folder. This module remembers the file as this process last read or wrote it. A comparison with the present file
 // shows whether others have written it since, and which fields have changed in this process.
 
-export interface KnownFile {
+interface KnownFile {
   /** A text that differs after every write of the file. */
   stamp: string;
   fields: Partial<SessionPersistentFields>;

@@ -27,7 +27,7 @@ export const PROJECT_AGENT_SKILLS_DIR = '.agents/skills';
 
 const SKILL_FILE = 'SKILL.md';
 
-export interface NewSkill extends Pick<SkillMetadata, 'name' | 'description' | 'icon'> {
+interface NewSkill extends Pick<SkillMetadata, 'name' | 'description' | 'icon'> {
   /** The instructions in Markdown. */
   content: string;
 }

@@ -14,7 +14,7 @@ import { loadSource } from './storage.ts';
 export type SourceFields = ({ api: ApiSourceConfig } | { mcp: McpSourceConfig } | { local: LocalSourceConfig }) &
   Record<string, unknown>;
 
-export interface SeenRequest {
+interface SeenRequest {
   method: string;
   url: string;
   headers: IncomingHttpHeaders;

@@ -5,7 +5,7 @@ import { getDefaultStatusConfig, loadStatusConfig, saveStatusConfig } from './st
 // Each operation reads the list of statuses, changes it and writes the whole list. If an operation throws, the file is
 // unchanged. After deleting a status, the caller has to update the sessions that used it.
 
-export type CreateStatusInput = Pick<StatusConfig, 'label' | 'color' | 'icon' | 'category'>;
+type CreateStatusInput = Pick<StatusConfig, 'label' | 'color' | 'icon' | 'category'>;
 
 export function createStatus(workspaceRoot: string, { label, color, icon, category }: CreateStatusInput): StatusConfig {
   return editStatuses(workspaceRoot, (statuses) => {

@@ -12,7 +12,7 @@ const ToolIconSchema = z.object({
   commands: z.array(z.string()),
 });
 
-export interface ToolIconConfig {
+interface ToolIconConfig {
   tools: z.infer<typeof ToolIconSchema>[];
 }
 

@@ -12,7 +12,7 @@ const log = createLogger('utils');
 // Writes the application's files in such a way that a reader always finds either the whole old content or the whole new
 // content.
 
-export interface WriteOptions {
+interface WriteOptions {
   /** The mode of a new file. An existing file keeps its mode. */
   mode?: number;
   /** Waits until the disk has stored the new content before the old file is replaced. Used for keys and settings. */

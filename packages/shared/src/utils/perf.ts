@@ -12,7 +12,7 @@ export interface PerfMetric {
   metadata?: Record<string, unknown>;
 }
 
-export interface PerfMark {
+interface PerfMark {
   name: string;
   time: number;
   elapsed: number;
@@ -36,7 +36,7 @@ export interface PerfStats {
   p95Ms: number;
 }
 
-export interface PerfConfig {
+interface PerfConfig {
   enabled: boolean;
   /** Measurements shorter than this are dropped. */
   minDurationMs: number;

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 
-export interface RunningProcess {
+interface RunningProcess {
   pid: number;
   parent: number;
   commandLine: string;

@@ -3,7 +3,7 @@
 
 export type Expression = (record: object) => unknown;
 
-export interface Vocabulary {
+interface Vocabulary {
   /** A record with every available field. An expression with any other field does not compile. */
   sample: object;
   functions: Record<string, (...values: unknown[]) => unknown>;

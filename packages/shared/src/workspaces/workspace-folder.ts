@@ -18,13 +18,13 @@ import { loadWorkspaceConfig, saveWorkspaceConfig } from './workspace-config.ts'
 
 const log = createLogger('workspaces');
 
-export interface LoadedWorkspace {
+interface LoadedWorkspace {
   config: WorkspaceConfig;
   sourceSlugs: string[];
   sessionCount: number;
 }
 
-export interface WorkspaceSummary extends Pick<WorkspaceConfig, 'slug' | 'name' | 'createdAt' | 'updatedAt'> {
+interface WorkspaceSummary extends Pick<WorkspaceConfig, 'slug' | 'name' | 'createdAt' | 'updatedAt'> {
   sourceCount: number;
   sessionCount: number;
 }

@@ -9,7 +9,7 @@ import { atomicWriteFileSync, readJsonFileSync } from '@zorva-agent/shared/utils
 import type { Bounds } from '../types.ts';
 import { DevToolsPipe } from './devtools-pipe.ts';
 
-export interface BrowserProcessOptions {
+interface BrowserProcessOptions {
   program: string;
   /** Folder of the browser's own data. */
   profile: string;

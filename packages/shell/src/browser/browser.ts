@@ -11,7 +11,7 @@ import { placeBeside } from './place-beside.ts';
 
 const helperStartLimit = 90_000;
 
-export interface BrowserOptions {
+interface BrowserOptions {
   program: string;
   /** Folder of the browser's profile and of the helper extension. */
   dataDir: string;

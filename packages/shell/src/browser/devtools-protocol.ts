@@ -71,7 +71,7 @@ export interface TargetInfo {
   openerId?: string;
 }
 
-export interface RemoteValue {
+interface RemoteValue {
   value?: unknown;
   className?: string;
   objectId?: string;

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { inflateSync } from 'node:zlib';
 
-export interface Picture {
+interface Picture {
   width: number;
   height: number;
   /** Four bytes for each pixel: red, green, blue, alpha. */

@@ -4,7 +4,7 @@ import { largestFrame, MessageReader, writeMessage, type Frame, type FromPage, t
 import { showFolderPicker } from './folder-picker.ts';
 import { showMessageBox } from './message-box.ts';
 
-export interface OpenLink extends Omit<PageLink, 'versions'> {
+interface OpenLink extends Omit<PageLink, 'versions'> {
   /** Sends a message that the shell handles itself, and not the application. */
   report(message: FromPage): void;
 }

@@ -33,7 +33,7 @@ const contentTypes: Record<string, string> = {
   '.woff2': 'font/woff2',
 };
 
-export interface PageServerOptions {
+interface PageServerOptions {
   /** This server's address in the browser, such as `http://app.localhost`. */
   origin: string;
   /** The origin of the application's pages. Differs from `origin` if a development server serves them. */

@@ -27,7 +27,7 @@ interface WindowEvents {
   'new-window': [url: string];
 }
 
-export interface WindowSurroundings {
+interface WindowSurroundings {
   focus: Focus<ShellWindow>;
   /** The address below which the pages are, such as `http://app.localhost/`. */
   pageBase: string;

@@ -6,7 +6,7 @@ export interface CardMemory {
 }
 
 /** The place in a card's texts where its reader was. */
-export type ReadingPlace =
+type ReadingPlace =
   | 'end'
   | {
       /** The text at the top of the view. */

@@ -14,7 +14,7 @@ import {
 import { isResponseBuffering } from './hold-back.ts';
 import { ReadingBox, type ReadingBoxProps } from './reading-box.tsx';
 
-export interface ResponseCardProps extends Omit<ReadingBoxProps, 'texts' | 'isArriving'> {
+interface ResponseCardProps extends Omit<ReadingBoxProps, 'texts' | 'isArriving'> {
   text: string;
   /** All texts of the turn that are shown. `text` is the last one. */
   texts?: ReadingBoxProps['texts'];

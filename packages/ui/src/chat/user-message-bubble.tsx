@@ -6,7 +6,7 @@ import { Hint, TooltipProvider } from '../ui/tooltip.tsx';
 import { AttachmentTile } from './attachment-tile.tsx';
 import { badgeDisplayPath, hideEditRequests, splitAtBadges } from './message-badges.ts';
 
-export interface UserMessageBubbleProps {
+interface UserMessageBubbleProps {
   content: string;
   attachments?: StoredAttachment[];
   badges?: ContentBadge[];

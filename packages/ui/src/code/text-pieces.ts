@@ -9,7 +9,7 @@ export interface TextPiece {
   firstLine?: number;
 }
 
-export interface CutText {
+interface CutText {
   pieces: TextPiece[];
   /** The number of characters in the longest row. */
   longestRow: number;

@@ -1,7 +1,7 @@
 import { createContext } from 'react';
 import type { RenderMode } from '../lib/render-mode.ts';
 
-export interface MarkdownSettings {
+interface MarkdownSettings {
   mode: RenderMode;
   onUrlClick?: (url: string) => void;
   onFileClick?: (path: string) => void;

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 
 export type Reader<Content> = (path: string) => Promise<Content>;
 
-export interface FileState<Content> {
+interface FileState<Content> {
   content?: Content;
   error?: string;
   isLoading: boolean;

@@ -16,7 +16,7 @@ import { stripErrorTags } from '../tools/activity.ts';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
 import { OverlayHeader, type OverlayHeaderProps } from './overlay-header.tsx';
 
-export interface OverlayError {
+interface OverlayError {
   label: string;
   message: string;
 }

@@ -8,7 +8,7 @@ import {
   truthReading,
 } from './table-data.ts';
 
-export type Tone = 'success' | 'destructive' | 'muted';
+type Tone = 'success' | 'destructive' | 'muted';
 
 /** Indices into the workbook's list of cell formats. */
 export const XLSX_STYLE = {
@@ -27,7 +27,7 @@ export const XLSX_STYLE = {
 } as const;
 
 /** Everything that depends on a column's type. These functions never receive an empty value. */
-export interface ColumnType {
+interface ColumnType {
   text: (value: unknown) => string;
   tone?: (value: unknown) => Tone | undefined;
   /** Returns the number by which a value is sorted and grouped. */

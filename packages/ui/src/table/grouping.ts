@@ -17,7 +17,7 @@ export interface RowGroup {
   rows: TableRow[];
 }
 
-export const EXACT = 'exact';
+const EXACT = 'exact';
 
 const DAY_MS = 86_400_000;
 const TWO_MONTHS = 60 * DAY_MS;

@@ -3,7 +3,7 @@ import { fieldsIn, stringifyJson, textIn } from '../lib/json.ts';
 import type { ActivityItem } from './activity.ts';
 import { readToolCall } from './tool-call.ts';
 
-export interface ToolLabel {
+interface ToolLabel {
   name: string;
   /** An image's address or an emoji. */
   icon?: string;

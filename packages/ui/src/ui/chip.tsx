@@ -35,7 +35,7 @@ export function Chip({ kind, label, icon, className, children, ...props }: ChipC
   );
 }
 
-export function ChipIcon({ kind, label, icon }: ChipContent) {
+function ChipIcon({ kind, label, icon }: ChipContent) {
   if (kind === 'file' || kind === 'folder') {
     const Icon = kind === 'folder' ? FolderOpen : isCodeFile(label) ? FileCode : FileText;
     return <Icon className="size-[12px] shrink-0 text-muted-foreground" />;

@@ -11,7 +11,7 @@ const VARIABLE = 'TOLVAN_LAUNCH';
  */
 export const UNTRIED_EXIT = 100;
 
-export interface LaunchNote {
+interface LaunchNote {
   /** The folder of the release that the user has installed. The running version can be a newer one. */
   installedFolder: string;
   updatesFolder: string;

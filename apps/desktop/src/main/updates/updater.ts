@@ -9,7 +9,7 @@ import type { Versions } from './versions.ts';
 
 const log = createLogger('updates');
 
-export interface UpdaterOptions {
+interface UpdaterOptions {
   /** The running release, or null if the application runs from its source code. */
   release: Release | null;
   versions: Versions;

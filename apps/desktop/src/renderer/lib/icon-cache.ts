@@ -13,7 +13,7 @@ import { getForegroundColor, sanitizeSvgForInline, svgToDataUrl, themeSvgContent
 // components that show them.
 
 export const EMOJI_ICON_PREFIX = 'emoji:';
-export const FALLBACK_ICON: ResolvedEntityIcon = { kind: 'fallback', colorable: false };
+const FALLBACK_ICON: ResolvedEntityIcon = { kind: 'fallback', colorable: false };
 
 type Entity = Pick<IconRequest, 'entityType' | 'workspaceId' | 'identifier'>;
 

@@ -26,10 +26,7 @@ export function returnToComposer(event: Event): void {
 }
 
 /** Listens to an event. Returns a function that removes the listener. */
-export function onWindowEvent<Event extends Name>(
-  name: Event,
-  listener: (detail: WindowEvents[Event]) => void,
-): () => void {
+function onWindowEvent<Event extends Name>(name: Event, listener: (detail: WindowEvents[Event]) => void): () => void {
   const hear = (event: unknown) => {
     if (event instanceof CustomEvent) listener(event.detail ?? undefined);
   };

@@ -16,7 +16,7 @@ const log = createLogger('claude');
 /** The program of the runtime with its environment, and the access to the model. */
 export interface RuntimeAccess extends ConnectionAccess, Omit<Awaited<ReturnType<typeof getDefaultOptions>>, 'env'> {}
 
-export interface RunRequest {
+interface RunRequest {
   access: RuntimeAccess;
   options: Options;
   /** The folder in which the display names of tool calls are stored. */

@@ -6,7 +6,7 @@ import { getLastApiError } from '../interceptor/index.ts';
 import type { ClaudeRun } from './claude-run.ts';
 import { CredentialsMissingError } from '../core/connection-access.ts';
 
-export interface FailedTurn {
+interface FailedTurn {
   error: unknown;
   /** Absent if the runtime was not started. */
   run?: ClaudeRun;

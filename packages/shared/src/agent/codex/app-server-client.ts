@@ -8,7 +8,7 @@ import { FAILED_TO_START, NOT_FOUND } from './errors.ts';
 
 const log = createLogger('codex');
 
-export interface AppServerOptions {
+interface AppServerOptions {
   program: string;
   cwd: string;
   env: Record<string, string>;

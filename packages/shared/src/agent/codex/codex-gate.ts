@@ -11,7 +11,7 @@ import type { Conversation, Verdict } from '../kept-runtime/types.ts';
 import { quoteForShell } from './home.ts';
 import type { Item, Notice } from './protocol.ts';
 
-export interface GateOptions {
+interface GateOptions {
   cwd: string;
   judge: Conversation['judge'];
   /**

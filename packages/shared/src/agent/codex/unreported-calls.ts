@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { toToolCall, type ToolCall } from '../gate/tool-call.ts';
 import { parseFields } from '../interceptor/fields.ts';
 
-export interface UnreportedCall {
+interface UnreportedCall {
   id: string;
   call: ToolCall;
   reason: string;

@@ -3,13 +3,13 @@ import { createLogger } from '../../utils/index.ts';
 
 const log = createLogger('agent');
 
-export interface ConfigWatcherManagerConfig {
+interface ConfigWatcherManagerConfig {
   workspaceRootPath: string;
   isHeadless?: boolean;
 }
 
 /** Callbacks for changes of the files that an agent works with. */
-export type ConfigWatcherManagerCallbacks = Pick<
+type ConfigWatcherManagerCallbacks = Pick<
   ConfigWatcherCallbacks,
   | 'onSourceChange'
   | 'onSourcesListChange'

@@ -4,7 +4,7 @@ import { findMentionMatches, parseMentions } from '../../mentions/index.ts';
 import { asAttribute } from '../../prompts/index.ts';
 import { loadAllSkills } from '../../skills/index.ts';
 
-export interface SkillScope {
+interface SkillScope {
   workspaceRootPath: string;
   workingDirectory?: string;
   /** The skills that the agent may use. Empty or absent means all. */

@@ -6,7 +6,7 @@ import { isRefusal } from '../gate/index.ts';
 
 const log = createLogger('agent');
 
-export interface InactiveSourceToolError {
+interface InactiveSourceToolError {
   sourceSlug: string;
   toolName: string;
 }

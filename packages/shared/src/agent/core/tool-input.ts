@@ -7,7 +7,7 @@ import { validateConfigWrite } from './config-write.ts';
 
 type Input = Record<string, unknown>;
 
-export interface ToolInputContext {
+interface ToolInputContext {
   workspace: Pick<Workspace, 'rootPath'>;
   /** The skills that the agent may use. Empty or absent means all. */
   skillSlugs?: string[];

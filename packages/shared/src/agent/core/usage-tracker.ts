@@ -3,7 +3,7 @@ import { createLogger } from '../../utils/index.ts';
 
 const log = createLogger('agent');
 
-export interface UsageTrackerOptions {
+interface UsageTrackerOptions {
   contextWindow?: number;
   onUsageUpdate?: (update: UsageUpdate) => void;
 }

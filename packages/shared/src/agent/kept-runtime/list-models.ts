@@ -2,7 +2,7 @@ import { withTemporaryRuntime } from './runtime-process.ts';
 import type { ListedModel, RuntimeKind } from './types.ts';
 import { within } from './waiting.ts';
 
-export interface ListingLimits {
+interface ListingLimits {
   /** The time limit of each of the two steps: to start the runtime, and to list its models. */
   limitMs: number;
   slowStart: string;

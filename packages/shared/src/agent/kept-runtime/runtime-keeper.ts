@@ -28,7 +28,7 @@ export interface RuntimeSettings<Access> {
 }
 
 /** The session that uses the runtime. */
-export interface RuntimeOwner extends Pick<Conversation, 'shorten' | 'onSilentServer'> {
+interface RuntimeOwner extends Pick<Conversation, 'shorten' | 'onSilentServer'> {
   workspaceRoot: string;
   sessionId: string;
   env?: Record<string, string>;

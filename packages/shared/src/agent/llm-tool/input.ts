@@ -52,7 +52,7 @@ export const callLlmInput = z.looseObject({
 
 export type CallLlmInput = z.output<typeof callLlmInput>;
 export type Attachment = z.output<typeof AttachmentSchema>;
-export type OutputSchema = z.output<typeof OutputSchemaParam>;
+type OutputSchema = z.output<typeof OutputSchemaParam>;
 
 const field = (type: string, description?: string) => ({ type, ...(description && { description }) });
 const list = (description?: string, type = 'string') => ({ ...field('array', description), items: { type } });

@@ -1,7 +1,7 @@
 import type { AutoLabelRule } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 
-export interface AutoLabelRuleCheck {
+interface AutoLabelRuleCheck {
   valid: boolean;
   errors: string[];
   warnings: string[];

@@ -5,7 +5,7 @@ import { decodeBody } from './headers.ts';
 
 export const MAX_DOWNLOAD_SIZE = 500 * 1024 * 1024;
 
-export interface ResponseContext {
+interface ResponseContext {
   /** The path of the request. */
   path: string;
   /** If missing, no response is saved as a file. */

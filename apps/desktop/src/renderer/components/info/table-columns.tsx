@@ -47,7 +47,7 @@ export function remarkColumn<Data extends RowData>(
   return textColumn({ ...options, cell, isSortable: false, fillWidth: true });
 }
 
-export function Dash() {
+function Dash() {
   return <span className="text-muted-foreground/60">—</span>;
 }
 

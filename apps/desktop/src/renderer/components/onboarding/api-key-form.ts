@@ -37,7 +37,7 @@ const ANTHROPIC: Preset = { key: 'anthropic', label: 'Anthropic', url: PROVIDERS
 const OPENAI: Preset = { key: 'openai', label: 'OpenAI', url: '' };
 const CUSTOM: Preset = { key: 'custom', label: 'Custom', url: '', models: COMPAT_ANTHROPIC_DEFAULTS };
 
-export type Presets = [own: Preset, ...others: Preset[]];
+type Presets = [own: Preset, ...others: Preset[]];
 
 const ANTHROPIC_PRESETS: Presets = [
   ANTHROPIC,

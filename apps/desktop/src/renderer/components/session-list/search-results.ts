@@ -9,7 +9,7 @@ export const MAX_SEARCH_RESULTS = 100;
 /** The number of matches in each session's conversation. */
 export type MatchCounts = ReadonlyMap<string, number>;
 
-export interface SearchResults {
+interface SearchResults {
   matchingFilterItems: SessionMeta[];
   otherResultItems: SessionMeta[];
   exceededSearchLimit: boolean;

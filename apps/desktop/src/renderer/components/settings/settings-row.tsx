@@ -2,7 +2,7 @@ import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import type { ReactNode } from 'react';
 import { settingsUI } from './settings-ui.ts';
 
-export interface SettingsRowLabelProps {
+interface SettingsRowLabelProps {
   label: ReactNode;
   description?: string;
   className?: string;

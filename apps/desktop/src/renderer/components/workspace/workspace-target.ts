@@ -2,7 +2,7 @@ import { toSlug } from '@zorva-agent/shared/utils/slugs';
 
 const FALLBACK_SLUG = 'workspace';
 
-export interface WorkspaceTarget {
+interface WorkspaceTarget {
   path: string;
   /** Why no workspace can be created in this folder. */
   problem?: string;

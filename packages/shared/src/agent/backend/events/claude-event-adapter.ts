@@ -14,7 +14,7 @@ import { BaseEventAdapter, PROVIDER_AWAITED, type ToolResult } from './base-even
 import { ClaudeAnswer } from './claude-answer.ts';
 import { textOfBlocks } from './content-blocks.ts';
 
-export interface ClaudeEventAdapterOptions {
+interface ClaudeEventAdapterOptions {
   /** The session's folder. The display names of its tool calls are stored there. */
   sessionDir: string;
   /** Converts a failure to the error that the user sees. */

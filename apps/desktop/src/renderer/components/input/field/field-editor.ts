@@ -24,7 +24,7 @@ export interface Edit {
   isFromHistory?: boolean;
 }
 
-export interface FieldHost {
+interface FieldHost {
   findMentions(value: string): MentionMatch[];
   /** Receives each new value, except the values that the caller itself has set with `show`. */
   onChange(value: string): void;

@@ -4,7 +4,7 @@ export type CredentialQuestion = Partial<
   Pick<CredentialRequest, 'mode' | 'labels' | 'headerName' | 'headerNames' | 'passwordRequired'>
 >;
 
-export interface CredentialField {
+interface CredentialField {
   kind: 'username' | 'password' | 'value' | 'header';
   /** Password managers use this name. */
   name: string;
