@@ -10,11 +10,7 @@ const DAY_MS = 24 * 60 * 60_000;
  * application again while they run. Returns the function that removes the copy.
  */
 export default async function buildApplicationForTests(): Promise<() => void> {
-  // Building the pages sets NODE_ENV to "production". React can be tested only in its development version.
-  const { NODE_ENV } = process.env;
   await prepareApplication();
-  process.env.NODE_ENV = NODE_ENV;
-
   mkdirSync(copies, { recursive: true });
   const earlier = readdirSync(copies).map((name) => join(copies, name));
   // A run that was killed leaves its copy behind.

@@ -46,7 +46,12 @@ const pages: Step = {
   sources: [...packages, `${appFolder}/src/renderer`, `${appFolder}/vite.config.ts`, `${appFolder}/page-build`],
   async run() {
     const { build } = await import('vite');
+    const { NODE_ENV } = process.env;
+    // With another value, such as "test", the pages would get the slower development version of React.
+    process.env.NODE_ENV = 'production';
     await build({ configFile: `${appFolder}/vite.config.ts`, logLevel: 'warn' });
+    if (NODE_ENV) process.env.NODE_ENV = NODE_ENV;
+    else delete process.env.NODE_ENV;
   },
 };
 
