@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import { type WebSocket, WebSocketServer } from 'ws';
 import { BrowserMissingError, findBrowser } from '@zorva-agent/shell/find-browser';
+import { type WebSocket, WebSocketServer } from 'ws';
 import { atEnd } from './endings.ts';
 
 /** A browser that shows only a static page. The benchmarks compare the application with it. */

@@ -1,5 +1,5 @@
-import type { Page } from 'playwright-core';
 import type { StoredMessage } from '@zorva-agent/core';
+import type { Page } from 'playwright-core';
 import { openRoute } from '../apps/desktop/e2e/running-application.ts';
 import { startSample } from '../apps/desktop/e2e/sample-home.ts';
 import { atEnd } from './endings.ts';

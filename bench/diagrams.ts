@@ -1,5 +1,5 @@
-import { renderMermaidSvg } from '../packages/mermaid/src/index.ts';
 import { flowchartRequest } from '../packages/mermaid/src/flowchart/renderer.ts';
+import { renderMermaidSvg } from '../packages/mermaid/src/index.ts';
 import { runLayoutSync } from '../packages/mermaid/src/layout/engine.ts';
 import { buildLayoutGraph } from '../packages/mermaid/src/layout/layout.ts';
 import { parseMermaid } from '../packages/mermaid/src/parse.ts';

@@ -1,6 +1,6 @@
-import react from '@vitejs/plugin-react';
-import tailwind from '@tailwindcss/vite';
 import { resolve } from 'node:path';
+import tailwind from '@tailwindcss/vite';
+import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { atoms } from './page-build/atoms.ts';
 import { documentPolicy, inspector } from './page-build/documents.ts';

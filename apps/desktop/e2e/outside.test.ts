@@ -1,9 +1,9 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { TestProvider } from '@zorva-agent/shared/auth/test-provider';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { TestProvider } from '@zorva-agent/shared/auth/test-provider';
 import { builtFolder } from './built-folder.ts';
 import { configDir, RunningApplication } from './running-application.ts';
 import { furnishHome, type SampleHome } from './sample-home.ts';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
+import { BrowserMissingError, findBrowser } from '@zorva-agent/shell/find-browser';
 import { chromium, type Locator, type Page } from 'playwright-core';
 import { preview as servePages } from 'vite';
-import { BrowserMissingError, findBrowser } from '@zorva-agent/shell/find-browser';
 import { builtFolder } from './built-folder.ts';
 import { PATIENCE_MS } from './patience.ts';
 

@@ -12,11 +12,11 @@ import {
 } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { promisify } from 'node:util';
+import { startFakeProvider, type FakeProvider } from '@zorva-agent/fake-provider';
 import { addSource, startApi } from '@zorva-agent/shared/sources/test-sources';
 import { endProcessesWith, findProcessesWith } from '@zorva-agent/shared/utils';
 import { getAppVersion } from '@zorva-agent/shared/version';
 import { connectToBus, hasBusDaemon, startPrivateBus } from '@zorva-agent/shell/private-bus';
-import { startFakeProvider, type FakeProvider } from '@zorva-agent/fake-provider';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';

@@ -4,9 +4,9 @@ import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { type Browser, chromium, type Page } from 'playwright-core';
 import { removeTestFolder } from '@zorva-agent/shared/utils/test-folders';
 import { debuggingAddress, debuggingFile } from '@zorva-agent/shell/debugging-address';
+import { type Browser, chromium, type Page } from 'playwright-core';
 import { builtFolder } from './built-folder.ts';
 import { PATIENCE_MS } from './patience.ts';
 

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { build as bundle } from 'esbuild';
 import { pageScriptOptions } from '@zorva-agent/shell/page-script-options';
+import { build as bundle } from 'esbuild';
 import { copyAssets } from './copy-assets.ts';
 import { bundleAlone, bundlePrograms } from './programs.ts';
 

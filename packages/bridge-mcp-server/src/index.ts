@@ -3,8 +3,8 @@ import { reasonOf } from '@zorva-agent/core/utils';
 import { getWorkspaceByNameOrId } from '@zorva-agent/shared/config';
 import { createProgramTools } from '@zorva-agent/shared/mcp';
 import { runStdioProgram, StartRefusal } from '@zorva-agent/shared/mcp/stdio-program';
-import { getSourcesBySlugs } from '@zorva-agent/shared/sources';
 import { createApiTool } from '@zorva-agent/shared/source-servers/api';
+import { getSourcesBySlugs } from '@zorva-agent/shared/sources';
 import { readJsonFileSync } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 

@@ -3,9 +3,9 @@ import { type ErDiagram, parseErDiagram } from './er/parser.ts';
 import type { MermaidGraph } from './flowchart/graph.ts';
 import { FLOWCHART_HEADER, parseFlowchart } from './flowchart/parser.ts';
 import { parseStateDiagram } from './flowchart/state-parser.ts';
+import { parseSequenceDiagram, type SequenceDiagram } from './sequence/parser.ts';
 import { checkLimit } from './text/limits.ts';
 import { type Line, prepareLines } from './text/lines.ts';
-import { parseSequenceDiagram, type SequenceDiagram } from './sequence/parser.ts';
 
 // Import this file to check a text without drawing it. Nothing that it imports loads the layout engine.
 

@@ -1,7 +1,7 @@
 import { openAsBlob } from 'node:fs';
 import { basename } from 'node:path';
-import { AwsClient } from 'aws4fetch';
 import { networkReasonOf } from '@zorva-agent/shared/auth';
+import { AwsClient } from 'aws4fetch';
 import { fileAddress } from '../../src/main/updates/manifest.ts';
 import { checkAddress } from './signing.ts';
 import { type Environment, Refusal } from './steps.ts';

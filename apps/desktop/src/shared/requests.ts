@@ -54,8 +54,8 @@ import type {
   UpdateInfo,
   WorkspaceSettings,
 } from './records.ts';
-import type { CreateSessionOptions, Session } from './session.ts';
 import type { SendMessageOptions, SessionCommand, SessionCommandAnswer } from './session-commands.ts';
+import type { CreateSessionOptions, Session } from './session.ts';
 import type { SettingRequests } from './setting-requests.ts';
 
 /**

@@ -11,8 +11,8 @@ import {
   type TypedError,
   WORK_EVENTS,
 } from '@zorva-agent/core';
-import type { PageHeader, SessionStatus, TurnStatus } from './session.ts';
 import type { ChangeCommand } from './session-commands.ts';
+import type { PageHeader, SessionStatus, TurnStatus } from './session.ts';
 
 /** A change of a session or its conversation. The main process sends it to every window of the session's workspace. */
 export type SessionEvent = (OfSession & EventContent) | { type: 'sessions_reordered' };

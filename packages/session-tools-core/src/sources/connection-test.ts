@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import type { ApiSourceConfig, LoadedSource, McpSourceConfig } from '@zorva-agent/core';
 import { getSourceCredentialManager, networkReasonOf } from '@zorva-agent/shared/auth';
+import { inspectMcpSource } from '@zorva-agent/shared/source-servers';
 import {
   buildUrl,
   redactorOf,
@@ -9,7 +10,6 @@ import {
   type ApiAccess,
   type ApiRequest,
 } from '@zorva-agent/shared/source-servers/api';
-import { inspectMcpSource } from '@zorva-agent/shared/source-servers';
 import { signInOf } from '@zorva-agent/shared/sources';
 import { withoutSecrets } from '@zorva-agent/shared/utils';
 import { nameWayIn } from './sign-in-request.ts';

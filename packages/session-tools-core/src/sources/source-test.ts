@@ -6,6 +6,7 @@ import { getSourceCredentialManager, refreshOAuthTokensIfNeeded } from '@zorva-a
 import { DOC_REFS } from '@zorva-agent/shared/docs';
 import { isEmoji, isIconUrl } from '@zorva-agent/shared/icons';
 import { defineTool, errorResponse, type ToolAnswer } from '@zorva-agent/shared/mcp';
+import { formatBytes } from '@zorva-agent/shared/source-servers/api';
 import {
   getSourcePath,
   loadSource,
@@ -13,7 +14,6 @@ import {
   saveSourceConfig,
   validateSource,
 } from '@zorva-agent/shared/sources';
-import { formatBytes } from '@zorva-agent/shared/source-servers/api';
 import { createLogger, isEntryName, isFolder } from '@zorva-agent/shared/utils';
 import * as z from 'zod';
 import { testConnection, type ConnectionTest } from './connection-test.ts';

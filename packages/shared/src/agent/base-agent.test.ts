@@ -5,8 +5,8 @@ import type { AgentEvent, BasePermissionRequest } from '@zorva-agent/core';
 import { beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { ensureConfigDir } from '../config/index.ts';
 import { ensureDefaultPermissions } from '../permissions/index.ts';
-import { BaseAgent } from './base-agent.ts';
 import type { AgentEventStream, BackendConfig, TurnRequest } from './backend/types.ts';
+import { BaseAgent } from './base-agent.ts';
 import { extractSkillContent } from './core/skill-content.ts';
 import { getPermissionMode } from './mode-manager.ts';
 

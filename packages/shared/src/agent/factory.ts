@@ -6,11 +6,11 @@ import {
   providerTypeToAgentProvider,
   validateCodexPath,
 } from '../config/index.ts';
+import type { BackendAuthType, BackendConfig } from './backend/types.ts';
 import type { AgentBackend } from './base-agent.ts';
 import { ClaudeAgent } from './claude/index.ts';
 import { CodexAgent } from './codex/codex-agent.ts';
 import { CopilotAgent } from './copilot/copilot-agent.ts';
-import type { BackendAuthType, BackendConfig } from './backend/types.ts';
 
 const AGENTS: Record<AgentProvider, new (config: BackendConfig) => AgentBackend> = {
   anthropic: ClaudeAgent,

@@ -1,9 +1,9 @@
 import { arch, platform, release } from 'node:os';
 import { join } from 'node:path';
-import { PERMISSION_MODE_CONFIG } from '../permissions/modes.ts';
 import { CONFIG_DIR } from '../directories/index.ts';
 import { APP_ROOT, DOC_REFS } from '../docs/index.ts';
 import { FEATURE_FLAGS } from '../feature-flags/index.ts';
+import { PERMISSION_MODE_CONFIG } from '../permissions/modes.ts';
 import { toPortablePath } from '../utils/index.ts';
 import { APP_VERSION } from '../version/index.ts';
 import { extractWorkspaceSlug } from '../workspaces/index.ts';

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { connectToBus, hasBusDaemon, type PrivateBus, startPrivateBus } from './private-bus.ts';
-import { createTray } from './tray.ts';
 import type { TrayOptions } from './tray-options.ts';
+import { createTray } from './tray.ts';
 
 const dir = mkdtempSync(join(tmpdir(), 'tray-'));
 const cleanUps: (() => void)[] = [];

@@ -1,10 +1,10 @@
 import { use, useCallback, useMemo, useState } from 'react';
-import { cn } from '../lib/cn.ts';
-import { useScrollFade } from '../lib/use-scroll-fade.ts';
 import { MarkdownContext } from '../context/markdown.ts';
+import { cn } from '../lib/cn.ts';
+import { fitDiagram, parseSvgSize } from '../lib/diagram-size.ts';
+import { useScrollFade } from '../lib/use-scroll-fade.ts';
 import { MermaidPreviewOverlay } from '../overlay/mermaid-overlay.tsx';
 import { FullscreenButton, SHOWN_ON_HOVER } from '../ui/buttons.tsx';
-import { fitDiagram, parseSvgSize } from '../lib/diagram-size.ts';
 import { DiagramPlaceholder } from './diagram-placeholder.tsx';
 import type { RichBlockProps } from './rich-block-props.ts';
 import { useDiagram } from './use-diagram.ts';

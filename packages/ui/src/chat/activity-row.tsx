@@ -1,6 +1,6 @@
+import { stripMarkdown } from '@zorva-agent/core/utils';
 import { ArrowUpRight, Circle, CircleCheck, CircleX, FilePlus2, MessageCircleMore, Pencil } from 'lucide-react';
 import { type ComponentProps, memo, type ReactNode } from 'react';
-import { stripMarkdown } from '@zorva-agent/core/utils';
 import { cn } from '../lib/cn.ts';
 import { fileName } from '../lib/file-kinds.ts';
 import { countOf, formatDuration } from '../lib/format.ts';

@@ -1,5 +1,5 @@
-import type { ContentBadge } from '@zorva-agent/core';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import type { ContentBadge } from '@zorva-agent/core';
 import { MotionGlobalConfig } from 'motion/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { ActionCard } from '../cards/action-card.tsx';

@@ -1,10 +1,10 @@
 import { CodeText } from '../code/code-viewer.tsx';
 import { cn } from '../lib/cn.ts';
 import { Markdown } from '../markdown/markdown.tsx';
-import { PlanStrip } from '../ui/plan-strip.tsx';
 import { addsToError, failure } from '../overlay/fullscreen-overlay-base.tsx';
 import type { OverlayTypeBadge } from '../overlay/overlay-header.tsx';
 import { OVERLAY_CARD, type OverlayProps, PreviewOverlay } from '../overlay/preview-overlay.tsx';
+import { PlanStrip } from '../ui/plan-strip.tsx';
 import { MAX_FORMATTED_LENGTH } from './overlay-state.ts';
 
 interface Props extends OverlayProps {

@@ -1,5 +1,5 @@
-import type { Message } from '@zorva-agent/core';
 import { cleanup, render, screen } from '@testing-library/react';
+import type { Message } from '@zorva-agent/core';
 import { afterEach, expect, test } from 'vitest';
 import { toolMessageToActivity } from '../tools/activity.ts';
 import { OverlayHost } from './overlay-host.tsx';

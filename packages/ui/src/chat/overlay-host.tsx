@@ -2,12 +2,8 @@ import type { DiffViewerSettings } from '@zorva-agent/core';
 import { PenLine, Search } from 'lucide-react';
 import { usePlatform } from '../context/platform.tsx';
 import { isPlanFilePath } from '../lib/file-kinds.ts';
-import { detectLanguage } from '../tools/results.ts';
-import { ErrorBoundary } from '../ui/error-boundary.tsx';
-import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
 import { FullscreenOverlayBase } from '../overlay/fullscreen-overlay-base.tsx';
 import { ImagePreviewOverlay } from '../overlay/image-overlay.tsx';
-import type { OverlayState } from './overlay-state.ts';
 import { MultiDiffPreviewOverlay } from '../overlay/multi-diff-overlay.tsx';
 import { PDFPreviewOverlay } from '../overlay/pdf-overlay.tsx';
 import {
@@ -16,6 +12,10 @@ import {
   JSONPreviewOverlay,
   TerminalPreviewOverlay,
 } from '../overlay/tool-overlays.tsx';
+import { detectLanguage } from '../tools/results.ts';
+import { ErrorBoundary } from '../ui/error-boundary.tsx';
+import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
+import type { OverlayState } from './overlay-state.ts';
 
 interface Props {
   overlay: OverlayState | null;

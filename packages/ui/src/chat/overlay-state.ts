@@ -1,10 +1,10 @@
-import { formatTurnAsMarkdown } from './turn-report.ts';
-import type { AssistantTurn } from './turn-utils.ts';
 import { classifyFile } from '../lib/file-kinds.ts';
 import { parseJson } from '../lib/json.ts';
 import type { ActivityItem } from '../tools/activity.ts';
 import { changesFiles, collectFileChanges, type FileChange } from '../tools/file-changes.ts';
 import { extractOverlayData, type OverlayData } from '../tools/overlay-data.ts';
+import { formatTurnAsMarkdown } from './turn-report.ts';
+import type { AssistantTurn } from './turn-utils.ts';
 
 /**
  * The overlay that covers the window, such as a document or a diff, with the data that it shows. `OverlayHost` draws

@@ -1,7 +1,6 @@
 import { Check, ChevronDown, FileText } from 'lucide-react';
 import { useState } from 'react';
 import { cn } from '../lib/cn.ts';
-import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
 import { CopyAction, FullscreenButton, SHOWN_ON_HOVER, TextButton } from '../ui/buttons.tsx';
 import { PlanStrip } from '../ui/plan-strip.tsx';
 import { Spinner } from '../ui/spinner.tsx';
@@ -11,6 +10,7 @@ import {
   StyledDropdownMenuContent,
   StyledDropdownMenuItem,
 } from '../ui/styled-dropdown.tsx';
+import { DocumentFormattedMarkdownOverlay } from './document-overlay.tsx';
 import { isResponseBuffering } from './hold-back.ts';
 import { ReadingBox, type ReadingBoxProps } from './reading-box.tsx';
 

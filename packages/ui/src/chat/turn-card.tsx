@@ -15,11 +15,11 @@ import {
 } from '../ui/styled-dropdown.tsx';
 import { ActivityList } from './activity-list.tsx';
 import { type DisplayMode, RowChip, ThinkingRow } from './activity-row.tsx';
+import type { CardMemory } from './reading-place.ts';
 import { ResponseCard } from './response-card.tsx';
 import { TodoListView } from './todo-list.tsx';
 import { getTurnPhase, getTurnPreviewTitle, hasNothingToShow, shouldShowThinkingIndicator } from './turn-status.ts';
 import type { ActivityItem, AssistantTurn } from './turn-utils.ts';
-import type { CardMemory } from './reading-place.ts';
 import { useShownTexts } from './use-shown-texts.ts';
 
 export interface TurnCardProps extends Omit<AssistantTurn, 'type' | 'timestamp'> {

@@ -1,13 +1,13 @@
 import { Terminal } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { cn } from '../lib/cn.ts';
-import type { TerminalOverlayData } from './terminal-overlay-data.ts';
 import { CopyButton } from '../ui/buttons.tsx';
 import { MarkedText } from '../ui/marked-text.tsx';
 import { parseAnsiSegments, stripAnsi, textColorOf } from './ansi.ts';
 import { CODE_FONT } from './code-block.tsx';
 import { CodeText } from './code-viewer.tsx';
 import { MAX_HIGHLIGHTED_LENGTH } from './highlighted-code.tsx';
+import type { TerminalOverlayData } from './terminal-overlay-data.ts';
 
 /** A line number, then ":" for a match or "-" for a context line, then the line itself. */
 const GREP_LINE = /^(\d+)([:-])(.*)/s;

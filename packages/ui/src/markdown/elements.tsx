@@ -2,11 +2,11 @@ import { type ComponentProps, type MouseEvent, use } from 'react';
 import type { Components, ExtraProps } from 'react-markdown';
 import { FencedBlock } from '../blocks/fenced-block.tsx';
 import { CodeBlock, InlineCode } from '../code/code-block.tsx';
+import { MarkdownContext } from '../context/markdown.ts';
+import { decodeTarget, describeTarget } from '../lib/decode-target.ts';
 import { CollapsibleSection } from './collapsible-sections.tsx';
 import { readFence } from './fences.ts';
-import { decodeTarget, describeTarget } from '../lib/decode-target.ts';
 import { filePathOf } from './links.ts';
-import { MarkdownContext } from '../context/markdown.ts';
 import { MarkdownImage } from './markdown-image.tsx';
 
 /**

@@ -2,8 +2,8 @@ import { Image, ImageOff } from 'lucide-react';
 import { type ComponentProps, type MouseEvent, useState } from 'react';
 import { usePlatform } from '../context/platform.tsx';
 import { cn } from '../lib/cn.ts';
-import { useFile } from '../lib/use-file.ts';
 import { decodeTarget } from '../lib/decode-target.ts';
+import { useFile } from '../lib/use-file.ts';
 
 const PLACEHOLDER =
   'inline-flex max-w-full items-center gap-1.5 rounded-[6px] border bg-foreground/2 px-2 py-1 align-middle text-[12px] text-muted-foreground [&>svg]:size-[13px] [&>svg]:shrink-0';

@@ -1,12 +1,12 @@
 import { Fragment, memo, type ReactElement, startTransition, useEffect, useMemo, useState } from 'react';
+import { MarkdownContext } from '../context/markdown.ts';
 import { cn } from '../lib/cn.ts';
 import type { RenderMode } from '../lib/render-mode.ts';
 import { useStableCallback } from '../lib/use-stable-callback.ts';
 import { ErrorBoundary } from '../ui/error-boundary.tsx';
-import { MARKDOWN_ELEMENTS } from './elements.tsx';
 import { type Drawn, NOTHING_DRAWN } from './drawing-limits.ts';
+import { MARKDOWN_ELEMENTS } from './elements.tsx';
 import { MAX_PARSING_MS, splitAtLimits } from './limits.ts';
-import { MarkdownContext } from '../context/markdown.ts';
 import { splitIntoPieces } from './pieces.ts';
 import { renderMarkdown, type RenderOptions } from './render.ts';
 

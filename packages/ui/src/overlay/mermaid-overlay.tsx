@@ -1,8 +1,8 @@
 import { Check, Minus, Plus, RotateCcw, Workflow } from 'lucide-react';
 import { type PointerEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { parseSvgSize } from '../lib/diagram-size.ts';
 import { cn } from '../lib/cn.ts';
 import { isComposing } from '../lib/composition.ts';
+import { parseSvgSize } from '../lib/diagram-size.ts';
 import { CopyButton, IconButton, TextButton } from '../ui/buttons.tsx';
 import {
   DropdownMenu,

@@ -1,8 +1,8 @@
 import { ImageOff } from 'lucide-react';
 import { type CSSProperties, useMemo, useState } from 'react';
 import { usePlatform } from '../context/platform.tsx';
-import { useStableCallback } from '../lib/use-stable-callback.ts';
 import { decodeTarget } from '../lib/decode-target.ts';
+import { useStableCallback } from '../lib/use-stable-callback.ts';
 import { Note } from '../ui/block-frame.tsx';
 import { TextButton } from '../ui/buttons.tsx';
 import { confineHtml, interceptLink, isTooLarge, remoteImageHosts } from './foreign-documents.ts';

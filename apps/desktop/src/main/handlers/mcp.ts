@@ -1,10 +1,10 @@
 import type { FolderSourceConfig } from '@zorva-agent/core';
 import { isMcpToolAllowedInExploreMode } from '@zorva-agent/shared/agent';
+import { refreshOAuthTokensIfNeeded } from '@zorva-agent/shared/auth';
 import { validateMcpConnection } from '@zorva-agent/shared/mcp';
 import { permissionsConfigCache } from '@zorva-agent/shared/permissions';
-import { findUnusableSource, loadSource } from '@zorva-agent/shared/sources';
 import { inspectMcpSource, toMcpServer } from '@zorva-agent/shared/source-servers';
-import { refreshOAuthTokensIfNeeded } from '@zorva-agent/shared/auth';
+import { findUnusableSource, loadSource } from '@zorva-agent/shared/sources';
 import { toServerName } from '@zorva-agent/shared/utils';
 import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { toPageConfig } from '../page-sources.ts';

@@ -3,8 +3,8 @@ import type { SentAttachment } from '@zorva-agent/shared/agent';
 import { permissionMode } from '@zorva-agent/shared/validation';
 import * as z from 'zod';
 import type { CredentialResponse } from '../../shared/records.ts';
-import type { CreateSessionOptions } from '../../shared/session.ts';
 import type { SendMessageOptions } from '../../shared/session-commands.ts';
+import type { CreateSessionOptions } from '../../shared/session.ts';
 import { type FieldsOf, flag, text, texts } from './arguments.ts';
 
 // The schemas for what pages send about sessions.

@@ -8,8 +8,8 @@ import { IPC_CHANNELS } from '../../shared/channels.ts';
 import { sessionCommand, type SessionCommand, type SessionCommandAnswer } from '../../shared/session-commands.ts';
 import { rememberFolders } from '../chosen-folders.ts';
 import { searchSessions } from '../search/session-search.ts';
-import { createMessage } from '../sessions/session/messages.ts';
 import type { SessionManager } from '../sessions/session-manager.ts';
+import { createMessage } from '../sessions/session/messages.ts';
 import { flag, taking, text } from './arguments.ts';
 import { ipcLog } from './replies.ts';
 import {

@@ -1,16 +1,16 @@
 import { clearPendingPlanExecution, getSessionFamily, markCompactionComplete } from '@zorva-agent/shared/sessions';
 import type { SessionCommand, SessionCommandAnswer } from '../../shared/session-commands.ts';
 import { eventOfCommand } from '../../shared/session-events.ts';
+import { startSessionOAuth, type SendMessage } from './agent/sign-in-requests.ts';
 import { deleteSessionCascade } from './list/deletion.ts';
 import { archiveSessionCascade } from './list/families.ts';
-import type { ManagedSession } from './session/managed-session.ts';
 import { setSessionConnection, updateWorkingDirectory } from './list/metadata.ts';
 import { markSessionRead, markSessionUnread } from './list/read-state.ts';
-import { changeSession } from './storage/session-changes.ts';
-import type { SessionRegistry } from './session/session-registry.ts';
 import { revokeShare, shareToViewer, updateShare } from './list/sharing.ts';
-import { startSessionOAuth, type SendMessage } from './agent/sign-in-requests.ts';
 import { refreshTitle, type CreateHeadlessAgent } from './list/titles.ts';
+import type { ManagedSession } from './session/managed-session.ts';
+import type { SessionRegistry } from './session/session-registry.ts';
+import { changeSession } from './storage/session-changes.ts';
 import { setSessionPermissionMode, setSessionThinkingLevel } from './turn/turn-controls.ts';
 import { acceptPlan } from './turn/waiting-plan.ts';
 

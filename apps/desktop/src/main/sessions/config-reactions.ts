@@ -16,13 +16,13 @@ import { IPC_CHANNELS } from '../../shared/channels.ts';
 import type { EventChannel, Events } from '../../shared/events.ts';
 import { loadPageSources } from '../page-sources.ts';
 import type { AutomationOf } from './automation/automation.ts';
-import { takeOverChanges } from './storage/changes-by-others.ts';
+import { createStatusLookup, loadAddedSession, loadAddedWorkspace } from './conversation/loading.ts';
 import { forgetDeletedSession } from './list/deletion.ts';
 import { isSessionBeingViewed, markSessionRead } from './list/read-state.ts';
-import { createStatusLookup, loadAddedSession, loadAddedWorkspace } from './conversation/loading.ts';
-import { isAheadOfFile } from './storage/persistence.ts';
 import type { ManagedSession } from './session/managed-session.ts';
 import type { SessionRegistry } from './session/session-registry.ts';
+import { takeOverChanges } from './storage/changes-by-others.ts';
+import { isAheadOfFile } from './storage/persistence.ts';
 
 /** How long another program, such as git or a sync tool, may take to delete or replace a session's folder. */
 const REPLACEMENT_MS = 3000;

@@ -11,13 +11,13 @@ import { createLogger } from '@zorva-agent/shared/utils';
 import { startFolderList } from '../chosen-folders.ts';
 import { runHooksAfterSaves, type AutomationOf } from './automation/automation.ts';
 import { interruptAnswer, keepStreamedText } from './conversation/agent-events.ts';
-import { findMessage } from './session/answer-messages.ts';
-import { keepChangesInSaves, takeOverChanges } from './storage/changes-by-others.ts';
 import { loadSessionsFromDisk } from './conversation/loading.ts';
 import { tellOfKeptFiles } from './list/kept-files.ts';
+import { findMessage } from './session/answer-messages.ts';
 import { dropAgent, type ManagedSession } from './session/managed-session.ts';
-import { persistSession, tellOfFailedSaves } from './storage/persistence.ts';
 import type { SessionRegistry } from './session/session-registry.ts';
+import { keepChangesInSaves, takeOverChanges } from './storage/changes-by-others.ts';
+import { persistSession, tellOfFailedSaves } from './storage/persistence.ts';
 
 const log = createLogger('session');
 

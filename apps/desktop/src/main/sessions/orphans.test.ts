@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import { addWorkspace } from '@zorva-agent/shared/config';
 import { loadSession } from '@zorva-agent/shared/sessions';
 import { expect, test } from 'vitest';
+import { prepareConfig } from './agent/test-agents.ts';
 import { stripLabelFromSessions } from './orphans.ts';
 import { SessionManager } from './session-manager.ts';
-import { prepareConfig } from './agent/test-agents.ts';
 
 prepareConfig();
 

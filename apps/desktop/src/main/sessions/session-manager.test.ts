@@ -12,8 +12,8 @@ import { eventually } from '@zorva-agent/shared/utils/test-waiting';
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
 import { bundleForNode } from '../../../scripts/bundle.mjs';
 import type { SessionEvent } from '../../shared/session-events.ts';
-import { SessionManager } from './session-manager.ts';
 import { prepareConfig, startModel } from './agent/test-agents.ts';
+import { SessionManager } from './session-manager.ts';
 
 // Complete sessions as windows use them, with the real agent runtime and a fake model.
 

@@ -1,6 +1,6 @@
 import { createPublicKey, type KeyObject, sign, verify } from 'node:crypto';
-import { z } from 'zod';
 import { isLoopback } from '@zorva-agent/shared/utils';
+import { z } from 'zod';
 import { type Target, VERSION_PATTERN } from './release.ts';
 
 // A feed is a web folder with updates. It contains a manifest for each platform and processor. The manifest names the

@@ -1,7 +1,7 @@
+import { withoutHidden } from '@zorva-agent/ui/lib/hidden-characters.ts';
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import { z } from 'zod';
-import { withoutHidden } from '@zorva-agent/ui/lib/hidden-characters.ts';
 import * as storage from '@/lib/local-storage.ts';
 import { isWaiting, saveNow, saveSoon } from '@/lib/waiting-saves.ts';
 import type { FileAttachment } from '../../shared/types.ts';

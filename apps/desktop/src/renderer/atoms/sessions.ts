@@ -1,8 +1,8 @@
 import type { CardMemory } from '@zorva-agent/ui/chat/reading-place.ts';
 import { hasSameFields } from '@zorva-agent/ui/lib/has-same-fields.ts';
 import { atom } from 'jotai';
-import { selectAtom } from 'jotai/utils';
 import { atomFamily } from 'jotai-family';
+import { selectAtom } from 'jotai/utils';
 import { excuseLongOutput } from '@/event-processor/messages.ts';
 import { findLastFinalMessage } from '../../shared/answers.ts';
 import type { Message, Session } from '../../shared/types.ts';

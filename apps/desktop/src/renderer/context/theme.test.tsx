@@ -1,5 +1,5 @@
-import type { ThemeFile } from '@zorva-agent/core';
 import { act, cleanup, renderHook } from '@testing-library/react';
+import type { ThemeFile } from '@zorva-agent/core';
 import { afterEach, expect, test, vi } from 'vitest';
 import { resolveLook } from './theme-look.ts';
 import { ThemeProvider, useTheme } from './theme.tsx';

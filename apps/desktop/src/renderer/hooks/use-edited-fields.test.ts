@@ -1,8 +1,8 @@
 import { act, renderHook } from '@testing-library/react';
 import { toast } from 'sonner';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { saveAll } from '@/lib/waiting-saves.ts';
 import { createEditsAtom } from '@/atoms/edits.ts';
+import { saveAll } from '@/lib/waiting-saves.ts';
 import { useEditedFields } from './use-edited-fields.ts';
 
 interface Fields {

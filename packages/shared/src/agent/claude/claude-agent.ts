@@ -11,8 +11,8 @@ import {
 } from '../../config/index.ts';
 import { loadAllSkills } from '../../skills/index.ts';
 import { createLogger, toServerName } from '../../utils/index.ts';
-import { ClaudeEventAdapter, getResultError } from '../backend/events/index.ts';
 import { PROVIDER_AWAITED } from '../backend/events/base-event-adapter.ts';
+import { ClaudeEventAdapter, getResultError } from '../backend/events/index.ts';
 import { Outage } from '../backend/outage.ts';
 import type { AgentEventStream, BackendConfig, LlmQuery, TurnRequest } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';

@@ -8,8 +8,8 @@ import type { Options, Query, SDKUserMessage, SpawnedProcess } from '@anthropic-
 import { SERVER_START_LIMIT_MS } from '../../source-servers/index.ts';
 import { createLogger, endProcessesWith, withoutSecrets } from '../../utils/index.ts';
 import { getDefaultOptions } from '../core/claude-options.ts';
-import { interceptorEnv } from '../interceptor/index.ts';
 import { findConnectionAccess, type ConnectionAccess, type Secret } from '../core/connection-access.ts';
+import { interceptorEnv } from '../interceptor/index.ts';
 
 const log = createLogger('claude');
 

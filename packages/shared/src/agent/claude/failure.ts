@@ -1,10 +1,10 @@
 import type { TypedError } from '@zorva-agent/core';
 import { reasonOf } from '@zorva-agent/core/utils';
 import { buildWindowsSkillsDirError } from '../backend/events/index.ts';
+import { CredentialsMissingError } from '../core/connection-access.ts';
 import { runErrorDiagnostics } from '../errors/index.ts';
 import { getLastApiError } from '../interceptor/index.ts';
 import type { ClaudeRun } from './claude-run.ts';
-import { CredentialsMissingError } from '../core/connection-access.ts';
 
 interface FailedTurn {
   error: unknown;

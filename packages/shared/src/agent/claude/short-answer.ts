@@ -1,5 +1,5 @@
-import type { LlmQuery } from '../backend/types.ts';
 import { getResultError } from '../backend/events/index.ts';
+import type { LlmQuery } from '../backend/types.ts';
 import { mapSDKErrorToTypedError } from '../errors/index.ts';
 import { getLastApiError } from '../interceptor/index.ts';
 import { findRuntimeAccess, startClaudeRun, type RuntimeConnection } from './claude-run.ts';

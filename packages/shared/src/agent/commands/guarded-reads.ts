@@ -4,9 +4,9 @@ import { readArguments } from './arguments.ts';
 import { isSecretExpansion, showsSecretVariables } from './environment-reads.ts';
 import { nameUseIn, isKnownReader, onlyShown, readsOf, showsNames, type NameUse } from './file-reads.ts';
 import { hasMoreTexts, namesUnknownVariable, possibleTexts, withHiddenNames } from './possible-texts.ts';
-import type { Shell } from './syntax.ts';
 import { MAX_FOLDERS, resolveScript, type ResolvedScript } from './resolved-script.ts';
 import { namesIn, type ShellWord } from './script-words.ts';
+import type { Shell } from './syntax.ts';
 import { findXargsCommand } from './xargs.ts';
 
 // Checks whether a command reads a guarded file. The command may name the file, as in `cat ~/.netrc`, or search a

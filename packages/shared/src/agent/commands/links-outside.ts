@@ -2,8 +2,8 @@ import { relative } from 'node:path';
 import { pathStartsWith } from '@zorva-agent/core/utils';
 import { paths } from '../../utils/index.ts';
 import { ANY_TEXT } from './possible-texts.ts';
-import type { Shell } from './syntax.ts';
 import { resolveScript } from './resolved-script.ts';
+import type { Shell } from './syntax.ts';
 
 /**
  * Finds links in a folder that a command names and that lead out of the folder, because their names do not show which

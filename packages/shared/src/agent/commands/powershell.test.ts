@@ -6,8 +6,8 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { ensureDefaultPermissions, permissionsConfigCache } from '../../permissions/index.ts';
 import { PLANNING_TOOLS } from '../../prompts/codex-sections.ts';
 import { getBashRejectionReason } from './judgement.ts';
-import { getPowerShellRejectionReason } from './powershell.ts';
 import type { PowerShellElement, PowerShellNode } from './powershell-syntax.ts';
+import { getPowerShellRejectionReason } from './powershell.ts';
 
 // A small script replaces PowerShell in these tests, and prints a prepared syntax tree. If the machine has a real
 // PowerShell, the same commands are tested with the real one too.

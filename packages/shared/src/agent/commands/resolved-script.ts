@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { GuardedFiles } from './guarded-files.ts';
 import { assignedTexts, possibleTexts, withHiddenNames, type Variables } from './possible-texts.ts';
-import type { Shell } from './syntax.ts';
 import { namesIn, readScript, type Script } from './script-words.ts';
+import type { Shell } from './syntax.ts';
 import { splitExec, withAnyName } from './xargs.ts';
 
 /** A script with all that is needed to find the files that it names. */

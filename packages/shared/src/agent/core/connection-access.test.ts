@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
 import type { LlmConnection } from '@zorva-agent/core';
+import { expect, test } from 'vitest';
 import { addLlmConnection, bindConnectionCredentials, saveConfig, updateLlmConnection } from '../../config/index.ts';
 import { getCredentialManager } from '../../credentials/index.ts';
 import { findCodexAccess } from '../codex/access.ts';

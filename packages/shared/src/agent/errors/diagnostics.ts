@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import type { TypedError } from '@zorva-agent/core';
 import { explainReason } from '@zorva-agent/core/utils';
+import { withoutSecrets } from '../../utils/index.ts';
 import type { LastApiError } from '../interceptor/index.ts';
 import { checkConnection } from './connection-check.ts';
 import { openSettings, RETRY } from './definitions.ts';
 import { extractErrorMessages } from './parse-error.ts';
 import { mapSDKErrorToTypedError } from './sdk-errors.ts';
-import { withoutSecrets } from '../../utils/index.ts';
 
 /** A run of the Claude runtime that ended with an error which its messages do not contain. */
 export interface FailedRun {

@@ -1,10 +1,10 @@
 import type { SDKAssistantMessageError } from '@anthropic-ai/claude-agent-sdk';
 import type { ErrorCode, TypedError } from '@zorva-agent/core';
 import { isWebPage } from '@zorva-agent/core/utils';
+import { withoutSecrets } from '../../utils/index.ts';
 import type { LastApiError } from '../interceptor/index.ts';
 import { ERROR_DEFINITIONS, NO_PERMISSION, RETRY, type ErrorDefinition } from './definitions.ts';
 import { parseError } from './parse-error.ts';
-import { withoutSecrets } from '../../utils/index.ts';
 
 /** A failed request to the model's provider, as a message of the Claude runtime reports it. */
 export interface SDKErrorReport {

@@ -4,10 +4,10 @@ import { basename, join } from 'node:path';
 import type { PermissionMode } from '@zorva-agent/core';
 import { beforeAll, describe, expect, test, vi } from 'vitest';
 import { credentialFiles } from '../../credentials/index.ts';
-import { findGuardedRead } from '../commands/index.ts';
 import { ensureLegacyConfigDir } from '../../directories/index.ts';
 import { ensureDefaultPermissions } from '../../permissions/index.ts';
 import { writeFile } from '../../utils/test-folders.ts';
+import { findGuardedRead } from '../commands/index.ts';
 import { PermissionManager } from '../permission-manager.ts';
 import { leaveOutProjectKeys } from './guarded-calls.ts';
 

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { isRecord } from '@zorva-agent/core/utils';
 import { ensureLegacyConfigDir, LEGACY_CONFIG_DIR } from '../../directories/index.ts';
+import { withoutSecrets } from '../../utils/index.ts';
 import { parseFields } from './fields.ts';
 import { changeRecords, readRecords } from './shared-records.ts';
-import { withoutSecrets } from '../../utils/index.ts';
 
 /** A response of the model's provider with a status of 400 or more. */
 export interface LastApiError {

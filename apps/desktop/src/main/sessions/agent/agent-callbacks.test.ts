@@ -2,9 +2,9 @@ import type { Message } from '@zorva-agent/core';
 import { groupMessagesByTurn } from '@zorva-agent/ui/chat/turn-utils.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { applyAgentEvent } from '../conversation/agent-events.ts';
-import { connectAgent, createConversationCallbacks } from './agent-callbacks.ts';
 import { RunningTurn } from '../session/running-turn.ts';
 import { loadStored, TestAgent, TestWorkspace } from '../session/test-session.ts';
+import { connectAgent, createConversationCallbacks } from './agent-callbacks.ts';
 
 test('a new conversation of the runtime starts with the last six messages before the current one', async () => {
   const session = await new TestWorkspace().addSession('s');

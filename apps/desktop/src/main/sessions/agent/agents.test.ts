@@ -1,8 +1,8 @@
 import { getSessionPath } from '@zorva-agent/shared/sessions';
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
+import { loadStored } from '../session/test-session.ts';
 import { flushSession } from '../storage/persistence.ts';
 import { addConnection, AgentWorkspace, prepareConfig, startModel } from './test-agents.ts';
-import { loadStored } from '../session/test-session.ts';
 
 prepareConfig();
 const first = { slug: 'first', provider: await startModel('first') };

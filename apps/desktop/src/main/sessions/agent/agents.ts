@@ -14,10 +14,10 @@ import { getMiniModel } from '@zorva-agent/shared/config';
 import { createLogger, perf } from '@zorva-agent/shared/utils';
 import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { getLogFilePath, isDebugMode } from '../../logger.ts';
-import { connectAgent, createConversationCallbacks } from './agent-callbacks.ts';
 import { fitModel } from '../session/fitting-model.ts';
 import { endSpareAgent, type ManagedSession } from '../session/managed-session.ts';
 import { persistSession } from '../storage/persistence.ts';
+import { connectAgent, createConversationCallbacks } from './agent-callbacks.ts';
 import { connectSources } from './source-servers.ts';
 
 const log = createLogger('session');

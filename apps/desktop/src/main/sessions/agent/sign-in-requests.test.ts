@@ -4,9 +4,9 @@ import { ensureSourcesDir, isSourceUsable, loadSource, saveSourceConfig } from '
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { CredentialResponse } from '../../../shared/records.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
+import { loadStored, TestWorkspace } from '../session/test-session.ts';
 import { flushSession } from '../storage/persistence.ts';
 import { addSignInRequest, handleCredentialInput, startSessionOAuth } from './sign-in-requests.ts';
-import { loadStored, TestWorkspace } from '../session/test-session.ts';
 
 let workspace: TestWorkspace;
 let session: ManagedSession;

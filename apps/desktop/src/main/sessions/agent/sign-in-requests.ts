@@ -5,8 +5,8 @@ import { getServerAddress, getServerUrl, loadSource, markSourceAuthenticated } f
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { CredentialResponse } from '../../../shared/records.ts';
 import { DEEPLINK_SCHEME } from '../../application.ts';
-import { addToAnswer } from '../session/answer-messages.ts';
 import { ensureMessagesLoaded } from '../conversation/loading.ts';
+import { addToAnswer } from '../session/answer-messages.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import type { MessageOptions } from '../session/running-turn.ts';
 import { persistSession } from '../storage/persistence.ts';

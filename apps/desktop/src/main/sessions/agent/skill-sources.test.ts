@@ -2,8 +2,8 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createSource } from '@zorva-agent/shared/sources';
 import { expect, test } from 'vitest';
-import { enableSkillSources } from './skill-sources.ts';
 import { TestWorkspace } from '../session/test-session.ts';
+import { enableSkillSources } from './skill-sources.ts';
 
 test('a skill enables the usable sources that it needs', async () => {
   const workspace = new TestWorkspace();

@@ -2,10 +2,10 @@ import type { LlmConnection } from '@zorva-agent/core';
 import { startFakeProvider, type FakeProvider } from '@zorva-agent/fake-provider';
 import { addLlmConnection, ensureConfigDir, saveConfig } from '@zorva-agent/shared/config';
 import { getCredentialManager } from '@zorva-agent/shared/credentials';
-import { SessionAgents } from './agents.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { RunningTurn } from '../session/running-turn.ts';
 import { TestWorkspace } from '../session/test-session.ts';
+import { SessionAgents } from './agents.ts';
 
 // For tests with the real agent runtime and the fake model provider.
 

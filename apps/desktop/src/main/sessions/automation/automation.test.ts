@@ -10,8 +10,8 @@ import type { HookMatcher, HooksConfig } from '@zorva-agent/shared/hooks';
 import { ensureDefaultPermissions } from '@zorva-agent/shared/permissions';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { SessionManager } from '../session-manager.ts';
 import { prepareConfig, startModel } from '../agent/test-agents.ts';
+import { SessionManager } from '../session-manager.ts';
 
 // Tests hooks, schedules and heartbeats with the real agent runtime and a fake model, but without a window.
 

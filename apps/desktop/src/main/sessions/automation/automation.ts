@@ -4,10 +4,10 @@ import { loadStoredConfig } from '@zorva-agent/shared/config';
 import { HookSystem, type HookSystemMetadataSnapshot } from '@zorva-agent/shared/hook-system';
 import { sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
-import type { ManagedSession } from '../session/managed-session.ts';
-import { PromptRuns } from './prompt-runs.ts';
-import type { SessionRegistry } from '../session/session-registry.ts';
 import type { SendMessage } from '../agent/sign-in-requests.ts';
+import type { ManagedSession } from '../session/managed-session.ts';
+import type { SessionRegistry } from '../session/session-registry.ts';
+import { PromptRuns } from './prompt-runs.ts';
 
 /** Returns undefined while the workspace's folder is missing. */
 export type AutomationOf = (workspaceId: string) => Automation | undefined;

@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { addWorkspace } from '@zorva-agent/shared/config';
 import { ensureSourcesDir, saveSourceConfig } from '@zorva-agent/shared/sources';
 import { expect, test } from 'vitest';
-import { executePromptHook } from './prompt-hooks.ts';
-import { SessionRegistry } from '../session/session-registry.ts';
 import type { SendMessage } from '../agent/sign-in-requests.ts';
 import { prepareConfig } from '../agent/test-agents.ts';
+import { SessionRegistry } from '../session/session-registry.ts';
+import { executePromptHook } from './prompt-hooks.ts';
 
 test('a prompt runs in a new session, with the sources and skills that it mentions, and in Explore mode', async () => {
   prepareConfig();

@@ -2,10 +2,10 @@ import type { PendingPrompt, Workspace } from '@zorva-agent/core';
 import { loadSkillBySlug } from '@zorva-agent/shared/skills';
 import { loadSource } from '@zorva-agent/shared/sources';
 import { createLogger, cutText } from '@zorva-agent/shared/utils';
+import type { SendMessage } from '../agent/sign-in-requests.ts';
 import { findAutoLabels } from '../list/auto-labels.ts';
 import { createSession } from '../list/creation.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
-import type { SendMessage } from '../agent/sign-in-requests.ts';
 
 const log = createLogger('session');
 

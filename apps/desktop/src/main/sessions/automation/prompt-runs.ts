@@ -2,10 +2,10 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { PendingPrompt, Workspace } from '@zorva-agent/core';
 import { takeMessages } from '@zorva-agent/shared/agents';
 import { createLogger } from '@zorva-agent/shared/utils';
-import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
-import { executePromptHook } from './prompt-hooks.ts';
-import type { SessionRegistry } from '../session/session-registry.ts';
 import type { SendMessage } from '../agent/sign-in-requests.ts';
+import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
+import type { SessionRegistry } from '../session/session-registry.ts';
+import { executePromptHook } from './prompt-hooks.ts';
 
 interface Run {
   origin?: string;

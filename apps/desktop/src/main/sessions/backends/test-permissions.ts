@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, readFileSync, symlinkSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { once } from 'node:events';
 import { toServerName } from '@zorva-agent/shared/utils';
 import { writeFile } from '@zorva-agent/shared/utils/test-folders';
 import { eventually } from '@zorva-agent/shared/utils/test-waiting';

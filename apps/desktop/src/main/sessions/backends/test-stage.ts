@@ -15,8 +15,8 @@ import { afterAll, onTestFinished } from 'vitest';
 import { bundleForNode } from '../../../../scripts/bundle.mjs';
 import { TOOL_PROGRAMS } from '../../../../scripts/programs.ts';
 import type { SessionEvent } from '../../../shared/session-events.ts';
-import { SessionManager } from '../session-manager.ts';
 import { addConnection, prepareConfig } from '../agent/test-agents.ts';
+import { SessionManager } from '../session-manager.ts';
 import type { TestBackend } from './test-backends.ts';
 
 // For tests: sessions as windows use them, with a real runtime and a fake model.

@@ -3,11 +3,11 @@ import type { AgentEvent, TypedError } from '@zorva-agent/core';
 import { getPendingPlanExecution, setPendingPlanExecution } from '@zorva-agent/shared/sessions';
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { SessionEvent } from '../../../shared/session-events.ts';
-import { applyAgentEvent } from './agent-events.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
-import { flushSession } from '../storage/persistence.ts';
 import { RunningTurn } from '../session/running-turn.ts';
 import { loadStored, TestWorkspace } from '../session/test-session.ts';
+import { flushSession } from '../storage/persistence.ts';
+import { applyAgentEvent } from './agent-events.ts';
 
 let workspace: TestWorkspace;
 let session: ManagedSession;

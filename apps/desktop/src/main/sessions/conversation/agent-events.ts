@@ -10,11 +10,11 @@ import { markCompactionComplete } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import type { EventContent } from '../../../shared/session-events.ts';
 import { addStreamedText, addToAnswer, hasAnswer, sendStreamedText } from '../session/answer-messages.ts';
-import { endInBackground, leaveInBackground } from './background-calls.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { createMessage, type NewMessage } from '../session/messages.ts';
-import { isSaveWaiting, persistSession } from '../storage/persistence.ts';
 import type { RunningTurn } from '../session/running-turn.ts';
+import { isSaveWaiting, persistSession } from '../storage/persistence.ts';
+import { endInBackground, leaveInBackground } from './background-calls.ts';
 import { addTurnUsage, updateContextUsage } from './token-usage.ts';
 import { finishOpenTools, finishTool, noteOutput, noteProgress, startTool } from './tool-events.ts';
 

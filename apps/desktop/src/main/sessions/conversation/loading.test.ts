@@ -7,11 +7,11 @@ import { ensureAttachmentsDir, getInstanceId, getSessionPath, saveSession } from
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { endSessions, startSessions } from '../lifecycle.ts';
-import { getSession, getSessions, loadAddedWorkspace, loadSessionsFromDisk } from './loading.ts';
 import { createMessage } from '../session/messages.ts';
-import { persistSession } from '../storage/persistence.ts';
 import { RunningTurn } from '../session/running-turn.ts';
 import { SessionRegistry } from '../session/session-registry.ts';
+import { persistSession } from '../storage/persistence.ts';
+import { getSession, getSessions, loadAddedWorkspace, loadSessionsFromDisk } from './loading.ts';
 
 const hello: StoredMessage = { id: 'message-1', type: 'user', content: 'Hello' };
 

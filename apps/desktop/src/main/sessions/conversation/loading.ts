@@ -25,14 +25,14 @@ import { createLogger, isFolder } from '@zorva-agent/shared/utils';
 import { getWorkspaceSessionsPath, isValidWorkspace, keepOutOfCommits } from '@zorva-agent/shared/workspaces';
 import type { PageHeader, Session } from '../../../shared/session.ts';
 import { withStreamedText } from '../session/answer-messages.ts';
-import { watchBackground } from './background-calls.ts';
-import { takeOverChanges } from '../storage/changes-by-others.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { INTERRUPTED, storedToMessage } from '../session/messages.ts';
-import { persistSession, UNREADABLE_CONVERSATION } from '../storage/persistence.ts';
 import type { OutgoingMessage } from '../session/running-turn.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
+import { takeOverChanges } from '../storage/changes-by-others.ts';
+import { persistSession, UNREADABLE_CONVERSATION } from '../storage/persistence.ts';
 import { sessionMaker } from '../storage/stored-sessions.ts';
+import { watchBackground } from './background-calls.ts';
 
 const log = createLogger('session');
 

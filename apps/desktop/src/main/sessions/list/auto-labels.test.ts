@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import type { LabelConfig } from '@zorva-agent/core';
 import { recordLog } from '@zorva-agent/shared/utils/test-log';
 import { expect, test } from 'vitest';
-import { applyAutoLabels } from './auto-labels.ts';
-import { flushSession } from '../storage/persistence.ts';
 import { loadStored, TestWorkspace } from '../session/test-session.ts';
+import { flushSession } from '../storage/persistence.ts';
+import { applyAutoLabels } from './auto-labels.ts';
 
 const workspace = new TestWorkspace();
 

@@ -6,13 +6,13 @@ import { addLlmConnection, addWorkspace, ensureConfigDir, saveConfig } from '@zo
 import { getExistingSessionIds, getSessionFamily, sessionPersistenceQueue } from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import type { CreateSessionOptions } from '../../../shared/session.ts';
 import type { SessionEvent } from '../../../shared/session-events.ts';
+import type { CreateSessionOptions } from '../../../shared/session.ts';
+import { SessionRegistry } from '../session/session-registry.ts';
+import { loadStored } from '../session/test-session.ts';
 import { createSession, createSubSession } from './creation.ts';
 import { deleteSessionCascade } from './deletion.ts';
 import { archiveSessionCascade, updateSiblingOrder } from './families.ts';
-import { SessionRegistry } from '../session/session-registry.ts';
-import { loadStored } from '../session/test-session.ts';
 
 // Makes the random words in the ids of new sessions always the same. The tests then show that the ids are unique
 // anyway.

@@ -5,11 +5,11 @@ import { loadConfigDefaults } from '@zorva-agent/shared/defaults';
 import * as storage from '@zorva-agent/shared/sessions';
 import { loadWorkspaceConfig } from '@zorva-agent/shared/workspaces';
 import type { CreateSessionOptions } from '../../../shared/session.ts';
-import { deleteSession } from './deletion.ts';
-import { fitModel } from '../session/fitting-model.ts';
 import { ensureMessagesLoaded } from '../conversation/loading.ts';
+import { fitModel } from '../session/fitting-model.ts';
 import { createManagedSession, type ManagedSession } from '../session/managed-session.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
+import { deleteSession } from './deletion.ts';
 
 /** Creates a session. `workspaceId` may also be the workspace's name. The caller has to tell the windows. */
 export async function createSession(

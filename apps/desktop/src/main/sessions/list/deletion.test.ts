@@ -7,11 +7,11 @@ import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { getSessionPath } from '@zorva-agent/shared/sessions';
 import { beforeEach, expect, test } from 'vitest';
-import { deleteSession, deleteSessionCascade } from './deletion.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
-import { flushSession, persistSession } from '../storage/persistence.ts';
 import { RunningTurn } from '../session/running-turn.ts';
 import { TestAgent, TestWorkspace } from '../session/test-session.ts';
+import { flushSession, persistSession } from '../storage/persistence.ts';
+import { deleteSession, deleteSessionCascade } from './deletion.ts';
 
 let workspace: TestWorkspace;
 beforeEach(() => {

@@ -3,11 +3,11 @@ import { deleteStoredConversation } from '@zorva-agent/shared/agent';
 import * as storage from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { endShells } from '../conversation/background-calls.ts';
-import { getFamily } from './families.ts';
 import { ensureMessagesLoaded, loadAddedSession } from '../conversation/loading.ts';
-import { drafts } from '../storage/drafts.ts';
 import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
+import { drafts } from '../storage/drafts.ts';
+import { getFamily } from './families.ts';
 
 const log = createLogger('session');
 

@@ -1,7 +1,7 @@
 import { changedFields } from '../../../shared/session-events.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
-import { changeStored } from '../storage/session-changes.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
+import { changeStored } from '../storage/session-changes.ts';
 
 // A session may have sub-sessions, which cannot have sub-sessions themselves.
 

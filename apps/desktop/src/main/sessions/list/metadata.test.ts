@@ -3,9 +3,9 @@ import { beforeEach, expect, test } from 'vitest';
 import type { ChangeCommand } from '../../../shared/session-commands.ts';
 import { applyCommand } from '../commands.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
-import { setSessionConnection, updateSessionModel } from './metadata.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
 import { conversation, loadStored, TestAgent, TestWorkspace } from '../session/test-session.ts';
+import { setSessionConnection, updateSessionModel } from './metadata.ts';
 
 let workspace: TestWorkspace;
 let registry: SessionRegistry;

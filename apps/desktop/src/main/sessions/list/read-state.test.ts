@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import { ensureMessagesLoaded } from '../conversation/loading.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
-import { flushSession } from '../storage/persistence.ts';
-import { isSessionBeingViewed, markSessionRead, markSessionUnread, setActiveViewingSession } from './read-state.ts';
 import { RunningTurn } from '../session/running-turn.ts';
 import { conversation, loadStored, TestWorkspace } from '../session/test-session.ts';
+import { flushSession } from '../storage/persistence.ts';
+import { isSessionBeingViewed, markSessionRead, markSessionUnread, setActiveViewingSession } from './read-state.ts';
 
 let workspace: TestWorkspace;
 let session: ManagedSession;

@@ -1,7 +1,7 @@
 import type { Message } from '@zorva-agent/core';
 import type { ManagedSession } from '../session/managed-session.ts';
-import { changeSession } from '../storage/session-changes.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
+import { changeSession } from '../storage/session-changes.ts';
 
 // This module stores whether the user has seen a session's last answer.
 

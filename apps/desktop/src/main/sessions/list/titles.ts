@@ -8,8 +8,8 @@ import { createLogger, cutText } from '@zorva-agent/shared/utils';
 import type { RefreshTitleResult } from '../../../shared/session-commands.ts';
 import { ensureMessagesLoaded } from '../conversation/loading.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
-import { getLastAnswer } from './read-state.ts';
 import { changeSession, changeStored, showAsyncOperation } from '../storage/session-changes.ts';
+import { getLastAnswer } from './read-state.ts';
 
 const log = createLogger('session');
 

@@ -1,8 +1,8 @@
 import type { Message, SessionHeader, SessionPersistentFields, Workspace } from '@zorva-agent/core';
 import type { AgentBackend } from '@zorva-agent/shared/agent';
 import { createLogger } from '@zorva-agent/shared/utils';
-import type { TurnStatus } from '../../../shared/session.ts';
 import { type EventContent, nextStatus, type SessionEvent } from '../../../shared/session-events.ts';
+import type { TurnStatus } from '../../../shared/session.ts';
 import type { OutgoingMessage, RunningTurn } from './running-turn.ts';
 
 const log = createLogger('session');

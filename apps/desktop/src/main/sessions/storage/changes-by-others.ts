@@ -21,8 +21,8 @@ import { isFolder } from '@zorva-agent/shared/utils';
 import type { EventContent } from '../../../shared/session-events.ts';
 import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
 import { INTERRUPTED, isFromFile, isSaved, messageToStored, storedToMessage } from '../session/messages.ts';
-import { isAheadOfFile, persistSession, readHeader, toStoredSession } from './persistence.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
+import { isAheadOfFile, persistSession, readHeader, toStoredSession } from './persistence.ts';
 import { sessionMaker } from './stored-sessions.ts';
 
 // A session's file can also be changed by an editor, a sync tool, git, or another instance of the application that

@@ -13,10 +13,10 @@ import {
 import { beforeEach, expect, test } from 'vitest';
 import { ensureMessagesLoaded } from '../conversation/loading.ts';
 import { createManagedSession, type ManagedSession } from '../session/managed-session.ts';
-import { flushSession, persistSession, tellOfFailedSaves } from './persistence.ts';
-import { changeSession } from './session-changes.ts';
 import { SessionRegistry } from '../session/session-registry.ts';
 import { loadStored, TestWorkspace } from '../session/test-session.ts';
+import { flushSession, persistSession, tellOfFailedSaves } from './persistence.ts';
+import { changeSession } from './session-changes.ts';
 
 const messages: StoredMessage[] = [
   { id: 'message-1', type: 'user', content: 'Hello' },

@@ -9,11 +9,11 @@ import {
   sessionPersistenceQueue,
 } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
-import { drafts } from './drafts.ts';
 import { withStreamedText } from '../session/answer-messages.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { messageToStored } from '../session/messages.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
+import { drafts } from './drafts.ts';
 
 const log = createLogger('session');
 

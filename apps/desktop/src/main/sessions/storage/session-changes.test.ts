@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { ensureMessagesLoaded } from '../conversation/loading.ts';
+import { loadStored, TestWorkspace } from '../session/test-session.ts';
 import { flushSession } from './persistence.ts';
 import { updateMessageContent } from './session-changes.ts';
-import { loadStored, TestWorkspace } from '../session/test-session.ts';
 
 test('an edited message is stored without an event, but only in a loaded conversation', async () => {
   const workspace = new TestWorkspace();

@@ -1,7 +1,7 @@
 import { createLogger } from '@zorva-agent/shared/utils';
 import { changedFields, type EventContent } from '../../../shared/session-events.ts';
-import { takeOverChanges } from './changes-by-others.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
+import { takeOverChanges } from './changes-by-others.ts';
 import { flushSession, persistSession } from './persistence.ts';
 
 const log = createLogger('session');

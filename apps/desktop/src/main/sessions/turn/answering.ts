@@ -6,15 +6,15 @@ import { asFact, asQuotation } from '@zorva-agent/shared/prompts';
 import { clearPendingPlanExecution, getInstanceId, getSessionPath } from '@zorva-agent/shared/sessions';
 import { createLogger, cutText } from '@zorva-agent/shared/utils';
 import { reportError } from '../../crash-reports.ts';
-import { addError, addFailure, applyAgentEvent } from '../conversation/agent-events.ts';
-import { findMessage } from '../session/answer-messages.ts';
-import { applyAutoLabels } from '../list/auto-labels.ts';
-import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
-import { flushSession, persistSession } from '../storage/persistence.ts';
-import type { OutgoingMessage, RunningTurn } from '../session/running-turn.ts';
-import { changeStored } from '../storage/session-changes.ts';
 import { enableSkillSources } from '../agent/skill-sources.ts';
+import { addError, addFailure, applyAgentEvent } from '../conversation/agent-events.ts';
+import { applyAutoLabels } from '../list/auto-labels.ts';
 import { titleNewSession, type CreateHeadlessAgent } from '../list/titles.ts';
+import { findMessage } from '../session/answer-messages.ts';
+import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
+import type { OutgoingMessage, RunningTurn } from '../session/running-turn.ts';
+import { flushSession, persistSession } from '../storage/persistence.ts';
+import { changeStored } from '../storage/session-changes.ts';
 
 const log = createLogger('session');
 

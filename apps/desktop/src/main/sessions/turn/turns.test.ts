@@ -12,13 +12,13 @@ import {
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { processEvent } from '../../../renderer/event-processor/processor.ts';
 import type { Session } from '../../../shared/session.ts';
-import { deleteSession } from '../list/deletion.ts';
-import { endSessions } from '../lifecycle.ts';
 import { getSession } from '../conversation/loading.ts';
-import type { ManagedSession } from '../session/managed-session.ts';
-import { flushSession } from '../storage/persistence.ts';
+import { endSessions } from '../lifecycle.ts';
+import { deleteSession } from '../list/deletion.ts';
 import { setActiveViewingSession } from '../list/read-state.ts';
+import type { ManagedSession } from '../session/managed-session.ts';
 import { conversation, loadStored, TestAgent, TestWorkspace } from '../session/test-session.ts';
+import { flushSession } from '../storage/persistence.ts';
 import { SessionTurns } from './turns.ts';
 import { acceptPlan } from './waiting-plan.ts';
 

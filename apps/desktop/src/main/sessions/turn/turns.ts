@@ -3,18 +3,18 @@ import { isRuntimeCommand, type SentAttachment } from '@zorva-agent/shared/agent
 import { getInstanceId } from '@zorva-agent/shared/sessions';
 import { createLogger } from '@zorva-agent/shared/utils';
 import { interruptAnswer, keepStreamedText, noteOvertaken } from '../conversation/agent-events.ts';
-import { answerMessage, type Outcome, type TurnAgents } from './answering.ts';
-import { findMessage } from '../session/answer-messages.ts';
 import { watchBackground } from '../conversation/background-calls.ts';
 import { ensureMessagesLoaded } from '../conversation/loading.ts';
+import { finishOpenTools } from '../conversation/tool-events.ts';
+import { getLastAnswer, isSessionBeingViewed, markSessionRead } from '../list/read-state.ts';
+import { findMessage } from '../session/answer-messages.ts';
 import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
 import { createMessage } from '../session/messages.ts';
+import { RunningTurn, type MessageOptions, type OutgoingMessage } from '../session/running-turn.ts';
 import { drafts } from '../storage/drafts.ts';
 import { flushSession, persistSession, untilSaved } from '../storage/persistence.ts';
-import { getLastAnswer, isSessionBeingViewed, markSessionRead } from '../list/read-state.ts';
-import { RunningTurn, type MessageOptions, type OutgoingMessage } from '../session/running-turn.ts';
 import { changeSession, changeStored } from '../storage/session-changes.ts';
-import { finishOpenTools } from '../conversation/tool-events.ts';
+import { answerMessage, type Outcome, type TurnAgents } from './answering.ts';
 import { takeWaitingPlan } from './waiting-plan.ts';
 
 // A turn sends one user message to the agent and receives the answer. A session has at most one turn at a time. The

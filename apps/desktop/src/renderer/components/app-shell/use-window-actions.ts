@@ -1,3 +1,4 @@
+import { nextPermissionMode } from '@zorva-agent/shared/permissions/modes';
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { useEffect, useState } from 'react';
 import { isModPressed } from '@/actions/hotkeys.ts';
@@ -9,7 +10,6 @@ import { changeSessionOptions, sessionOptionsAtomFamily } from '@/atoms/session-
 import { getSessionMeta } from '@/atoms/sessions.ts';
 import { store } from '@/atoms/store.ts';
 import { enabledModesAtom } from '@/atoms/workspace-data.ts';
-import { nextPermissionMode } from '@zorva-agent/shared/permissions/modes';
 import { useEscapeInterrupt } from '@/context/escape-interrupt.tsx';
 import { useFocusContext } from '@/context/focus.tsx';
 import { followRoute } from '@/context/navigation/router.ts';

@@ -1,9 +1,9 @@
 import { explainFailure } from '@zorva-agent/core/utils';
 import { CHAT_LAYOUT } from '@zorva-agent/ui/chat/layout.ts';
-import { PlatformProvider } from '@zorva-agent/ui/context/platform.tsx';
-import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { OverlayHost } from '@zorva-agent/ui/chat/overlay-host.tsx';
 import type { OverlayState } from '@zorva-agent/ui/chat/overlay-state.ts';
+import { PlatformProvider } from '@zorva-agent/ui/context/platform.tsx';
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { useAtomValue } from 'jotai';
 import { motion } from 'motion/react';

@@ -1,6 +1,6 @@
-import { PlatformProvider } from '@zorva-agent/ui/context/platform.tsx';
 import { OverlayHost } from '@zorva-agent/ui/chat/overlay-host.tsx';
 import { fileOverlay } from '@zorva-agent/ui/chat/overlay-state.ts';
+import { PlatformProvider } from '@zorva-agent/ui/context/platform.tsx';
 import { useMemo } from 'react';
 import { platformActionsIn, useLinkInterceptor } from '@/hooks/useLinkInterceptor.ts';
 import { resolvePath } from '@/lib/resolve-path.ts';

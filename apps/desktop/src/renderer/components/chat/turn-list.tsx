@@ -1,6 +1,6 @@
 import { CHAT_LAYOUT } from '@zorva-agent/ui/chat/layout.ts';
-import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import type { OverlayState } from '@zorva-agent/ui/chat/overlay-state.ts';
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { memo, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react';
 import { useAction } from '@/actions/index.ts';

@@ -1,9 +1,3 @@
-import { TurnCard } from '@zorva-agent/ui/chat/turn-card.tsx';
-import { type AssistantTurn, showArrivingText } from '@zorva-agent/ui/chat/turn-utils.ts';
-import type { CardMemory } from '@zorva-agent/ui/chat/reading-place.ts';
-import { UserMessageBubble } from '@zorva-agent/ui/chat/user-message-bubble.tsx';
-import { usePlatform } from '@zorva-agent/ui/context/platform.tsx';
-import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import {
   activityOverlay,
   fileChangesOverlay,
@@ -11,6 +5,12 @@ import {
   sourceOverlay,
   turnDetailsOverlay,
 } from '@zorva-agent/ui/chat/overlay-state.ts';
+import type { CardMemory } from '@zorva-agent/ui/chat/reading-place.ts';
+import { TurnCard } from '@zorva-agent/ui/chat/turn-card.tsx';
+import { type AssistantTurn, showArrivingText } from '@zorva-agent/ui/chat/turn-utils.ts';
+import { UserMessageBubble } from '@zorva-agent/ui/chat/user-message-bubble.tsx';
+import { usePlatform } from '@zorva-agent/ui/context/platform.tsx';
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { ErrorBoundary } from '@zorva-agent/ui/ui/error-boundary.tsx';
 import { memo } from 'react';
 import { getSession } from '@/atoms/sessions.ts';

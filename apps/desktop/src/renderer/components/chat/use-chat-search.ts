@@ -1,5 +1,5 @@
-import { type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import type { AssistantTurn } from '@zorva-agent/ui/chat/turn-utils.ts';
+import { type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { countOccurrences, findRanges, searchPattern } from './find-text.ts';
 import type { ChatTurn } from './turns.ts';
 

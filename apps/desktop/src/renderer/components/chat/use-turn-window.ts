@@ -1,6 +1,6 @@
+import { ScrollFollower } from '@zorva-agent/ui/chat/scroll-follower.ts';
 import { startTransition, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { ScrollFollower } from '@zorva-agent/ui/chat/scroll-follower.ts';
 
 const TURNS_PER_PAGE = 20;
 /** When the view moves to a turn, this many turns above it are drawn too. */

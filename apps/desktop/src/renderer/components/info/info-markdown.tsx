@@ -1,7 +1,7 @@
+import { DocumentFormattedMarkdownOverlay } from '@zorva-agent/ui/chat/document-overlay.tsx';
 import { PlatformProvider } from '@zorva-agent/ui/context/platform.tsx';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Markdown } from '@zorva-agent/ui/markdown/markdown.tsx';
-import { DocumentFormattedMarkdownOverlay } from '@zorva-agent/ui/chat/document-overlay.tsx';
 import { FullscreenButton, SHOWN_ON_HOVER } from '@zorva-agent/ui/ui/buttons.tsx';
 import { useMemo, useState } from 'react';
 import { platformActionsIn } from '@/hooks/useLinkInterceptor.ts';

@@ -1,7 +1,7 @@
-import { X } from 'lucide-react';
-import { memo } from 'react';
 import { AttachmentTile } from '@zorva-agent/ui/chat/attachment-tile.tsx';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
+import { X } from 'lucide-react';
+import { memo } from 'react';
 import type { FileAttachment } from '../../../shared/types.ts';
 
 interface AttachmentPreviewProps {

@@ -1,8 +1,8 @@
+import { decodeText } from '@zorva-agent/core/utils';
+import { MAX_FILE_SIZE } from '@zorva-agent/shared/attachments/file-limit';
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
 import { toast } from 'sonner';
-import { decodeText } from '@zorva-agent/core/utils';
-import { MAX_FILE_SIZE } from '@zorva-agent/shared/attachments/file-limit';
 import { addAttachment, draftAtomFamily } from '@/atoms/drafts.ts';
 import { store } from '@/atoms/store.ts';
 import { reportFailure } from '@/lib/failure.ts';

@@ -1,5 +1,5 @@
-import { Check } from 'lucide-react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { Check } from 'lucide-react';
 
 /** A check mark at the end of a row. A hidden one takes up the same space. */
 export function CheckMark({ isChecked }: { isChecked: boolean }) {

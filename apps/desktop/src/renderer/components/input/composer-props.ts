@@ -1,5 +1,5 @@
-import type { Ref } from 'react';
 import type { LabelConfig } from '@zorva-agent/core';
+import type { Ref } from 'react';
 import type {
   FileAttachment,
   LoadedSkill,

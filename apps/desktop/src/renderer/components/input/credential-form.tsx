@@ -1,8 +1,8 @@
-import { Check, Eye, EyeOff, Key, Lock, User, X } from 'lucide-react';
-import { useId, useState, type KeyboardEvent, type ReactNode, type SyntheticEvent } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
+import { Check, Eye, EyeOff, Key, Lock, User, X } from 'lucide-react';
+import { useId, useState, type KeyboardEvent, type ReactNode, type SyntheticEvent } from 'react';
 import { Button } from '@/components/ui/button.tsx';
 import { Input } from '@/components/ui/input.tsx';
 import { Label } from '@/components/ui/label.tsx';

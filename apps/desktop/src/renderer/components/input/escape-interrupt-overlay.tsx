@@ -1,5 +1,5 @@
-import { AnimatePresence, motion } from 'motion/react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { AnimatePresence, motion } from 'motion/react';
 import { Kbd } from '@/components/ui/kbd.tsx';
 
 /** Shown after the first Escape while a turn is running. It covers its positioned parent. */

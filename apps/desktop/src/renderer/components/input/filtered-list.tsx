@@ -1,7 +1,7 @@
-import { Command } from 'cmdk';
-import { Fragment, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
+import { Command } from 'cmdk';
+import { Fragment, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { containsQuery } from './menus/scoring.ts';
 
 export interface ListRow {

@@ -1,6 +1,6 @@
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { AnimatePresence, motion, useIsPresent } from 'motion/react';
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type ReactNode, type Ref } from 'react';
-import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { ReturnsToComposer } from '@/components/ui/returns-to-composer.tsx';
 import type { FreeFormInputProps } from './composer-props.ts';
 import { FreeFormInput } from './free-form-input.tsx';

@@ -1,8 +1,8 @@
-import { X } from 'lucide-react';
 import type { MentionItemType } from '@zorva-agent/shared/mentions';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { IconButton } from '@zorva-agent/ui/ui/buttons.tsx';
 import { Chip } from '@zorva-agent/ui/ui/chip.tsx';
+import { X } from 'lucide-react';
 import type { LoadedSkill, LoadedSource } from '../../../shared/types.ts';
 import { useMentionIcon } from './use-mention-icon.ts';
 

@@ -1,8 +1,8 @@
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import type { ClipboardEvent, ComponentProps, KeyboardEvent, Ref } from 'react';
 import { createPortal } from 'react-dom';
-import { cn } from '@zorva-agent/ui/lib/cn.ts';
-import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { describeMention, findMentions } from '@/lib/mentions.ts';
 import type { LoadedSkill, LoadedSource } from '../../../shared/types.ts';
 import type { ChipSlot } from './field/content.ts';

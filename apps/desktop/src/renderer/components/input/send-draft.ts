@@ -1,10 +1,10 @@
-import { toast } from 'sonner';
 import { parseMentions } from '@zorva-agent/shared/mentions';
+import { toast } from 'sonner';
 import { draftAtomFamily, restoreDraft, takeDraft } from '@/atoms/drafts.ts';
 import { store } from '@/atoms/store.ts';
 import type { FreeFormInputProps } from './composer-props.ts';
-import type { RichTextInputHandle } from './rich-text-input.tsx';
 import { stateAt } from './field/pieces.ts';
+import type { RichTextInputHandle } from './rich-text-input.tsx';
 import { forgetTyping } from './typing-report.ts';
 import { succeeds, type SourceSelection } from './use-source-selection.ts';
 

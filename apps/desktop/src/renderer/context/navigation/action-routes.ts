@@ -1,6 +1,6 @@
 import { PERMISSION_MODE_ORDER } from '@zorva-agent/core';
-import { z } from 'zod';
 import { withoutHidden } from '@zorva-agent/ui/lib/hidden-characters.ts';
+import { z } from 'zod';
 import { restoreDraft, setDraftText } from '@/atoms/drafts.ts';
 import { sendMessage } from '@/atoms/send-message.ts';
 import * as commands from '@/atoms/session-commands.ts';

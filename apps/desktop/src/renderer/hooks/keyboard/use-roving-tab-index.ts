@@ -1,5 +1,5 @@
-import { useState, type KeyboardEvent } from 'react';
 import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
+import { useState, type KeyboardEvent } from 'react';
 
 /** The arrow keys that move in a list. 1 means to the next item, and -1 to the previous one. */
 const ARROWS: Record<'vertical' | 'horizontal' | 'both', Partial<Record<string, number>>> = {

@@ -2,9 +2,9 @@ import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
 import { useTransition } from 'react';
 import { SettingsRow } from '@/components/settings/settings-row.tsx';
 import { Button } from '@/components/ui/button.tsx';
+import { useSetting } from '@/hooks/use-setting.ts';
 import { useUpdateChecker } from '@/hooks/use-update-checker.ts';
 import { CardSection, NotLoaded, SwitchRow } from './page-parts.tsx';
-import { useSetting } from '@/hooks/use-setting.ts';
 
 export function AppSettingsPage() {
   const { appBridge } = window;

@@ -9,10 +9,10 @@ import { SettingsMenuSelectRow } from '@/components/settings/settings-menu-selec
 import { SettingsRow } from '@/components/settings/settings-row.tsx';
 import { SettingsSegmentedControl } from '@/components/settings/settings-segmented-control.tsx';
 import { useTheme } from '@/context/theme.tsx';
+import { useChange, useLoaded, useSetting } from '@/hooks/use-setting.ts';
 import { t } from '@/i18n/index.ts';
 import { CardSection, NotLoaded, SwitchRow } from './page-parts.tsx';
 import { ToolIconsSection } from './tool-icons-section.tsx';
-import { useChange, useLoaded, useSetting } from '@/hooks/use-setting.ts';
 
 const texts = t((all) => all.appearance);
 

@@ -1,7 +1,7 @@
 import { SettingsMenuSelectRow } from '@/components/settings/settings-menu-select.tsx';
+import { useSetting } from '@/hooks/use-setting.ts';
 import { isMac } from '@/lib/platform.ts';
 import { CardSection, NotLoaded, SwitchRow } from './page-parts.tsx';
-import { useSetting } from '@/hooks/use-setting.ts';
 
 const SEND_KEYS = [
   { value: 'enter', label: 'Enter', description: '改行は Shift+Enter' },

@@ -6,8 +6,8 @@ import { SettingsSection, type SettingsSectionProps } from '@/components/setting
 import { SettingsToggle } from '@/components/settings/settings-toggle.tsx';
 import { RenameDialog } from '@/components/ui/rename-dialog.tsx';
 import { useHasDocs } from '@/hooks/use-services.ts';
-import { type DocFeature, openDocs } from '@/lib/doc-links.ts';
 import type { Setting } from '@/hooks/use-setting.ts';
+import { type DocFeature, openDocs } from '@/lib/doc-links.ts';
 
 // Parts that several settings pages use.
 

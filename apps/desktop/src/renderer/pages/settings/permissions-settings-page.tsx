@@ -6,9 +6,9 @@ import { DamagedPermissions } from '@/components/info/damaged-permissions.tsx';
 import { buildPermissionRows, type PermissionList } from '@/components/info/permission-rows.ts';
 import { PermissionsDataTable } from '@/components/info/permissions-data-table.tsx';
 import { SettingsCardNote } from '@/components/settings/settings-card.tsx';
+import { useLoaded } from '@/hooks/use-setting.ts';
 import { EditAction } from '../edit-action.tsx';
 import { AboutSection, CardSection, NotLoaded, TABLE_OPTIONS } from './page-parts.tsx';
-import { useLoaded } from '@/hooks/use-setting.ts';
 
 const CUSTOM_COMMENTS: Record<PermissionList, string> = {
   blockedTools: 'カスタムでブロックされたツール',

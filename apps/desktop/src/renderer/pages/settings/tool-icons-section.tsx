@@ -1,12 +1,12 @@
 import { Info_DataTable, type ColumnDef } from '@/components/info/info-data-table.tsx';
 import { textColumn, ValueBadge } from '@/components/info/table-columns.tsx';
 import { shortenHome } from '@/components/input/folders.ts';
+import { useLoaded } from '@/hooks/use-setting.ts';
 import { t } from '@/i18n/index.ts';
 import { onWindowFocus } from '@/lib/window-events.ts';
 import type { ToolIconMapping } from '../../../shared/records.ts';
 import { EditAction } from '../edit-action.tsx';
 import { CardSection } from './page-parts.tsx';
-import { useLoaded } from '@/hooks/use-setting.ts';
 
 const texts = t((all) => all.appearance);
 

@@ -2,9 +2,9 @@ import { explainFailure } from '@zorva-agent/core/utils';
 import { z } from 'zod';
 import { createEditsAtom } from '@/atoms/edits.ts';
 import { useEditedFields } from '@/hooks/use-edited-fields.ts';
+import { useLoaded } from '@/hooks/use-setting.ts';
 import { onWindowFocus } from '@/lib/window-events.ts';
 import type { Profile } from '../../../shared/records.ts';
-import { useLoaded } from '@/hooks/use-setting.ts';
 
 const text = z.string().catch('');
 const fileShape = z.object({

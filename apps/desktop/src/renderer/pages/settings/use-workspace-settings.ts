@@ -1,8 +1,8 @@
 import { useAtomValue } from 'jotai';
 import { useResource } from '@/atoms/resource.ts';
 import { settingsResourceAtomFamily } from '@/atoms/workspace-data.ts';
-import type { WorkspaceSettings } from '../../../shared/records.ts';
 import { useChange } from '@/hooks/use-setting.ts';
+import type { WorkspaceSettings } from '../../../shared/records.ts';
 
 /** Returns one setting of a workspace. Setting it to undefined removes the stored value. */
 export function useWorkspaceSetting<Key extends keyof WorkspaceSettings>(workspaceId: string, key: Key) {

@@ -1,5 +1,5 @@
-import { type RowHandlers, SessionItem } from '@/components/session-list/session-item.tsx';
 import { NothingFound } from '@/components/session-list/empty-list.tsx';
+import { type RowHandlers, SessionItem } from '@/components/session-list/session-item.tsx';
 import { SessionListSectionHeader } from '@/components/session-list/session-list.tsx';
 import { SessionSearchHeader } from '@/components/session-list/session-search-header.tsx';
 import { getSessionTitle } from '@/lib/session-title.ts';

@@ -1,5 +1,5 @@
-import { useState } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { useState } from 'react';
 import { PanelRightRounded } from '@/components/icons/panel-right-rounded.tsx';
 import { ZorvaAgentsSymbol } from '@/components/icons/zorva-agents-symbol.tsx';
 import { Button } from '@/components/ui/button.tsx';

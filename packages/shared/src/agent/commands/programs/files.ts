@@ -1,6 +1,6 @@
 import type { Word } from '../words.ts';
-import { all, atMost, hidesNoSwitch, never, only, operandsOf, type Rule } from './rules.ts';
 import { readingAwk } from './awk-script.ts';
+import { all, atMost, hidesNoSwitch, never, only, operandsOf, type Rule } from './rules.ts';
 import { isReadingSedScript } from './sed-script.ts';
 
 const paging = all(

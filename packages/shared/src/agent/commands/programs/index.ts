@@ -2,8 +2,8 @@ import type { Word } from '../words.ts';
 import { ruleOfCmdlet } from './cmdlets.ts';
 import { fileRules } from './files.ts';
 import { gitRule } from './git.ts';
-import { packageRules } from './packages.ts';
 import { HELPERS } from './helpers.ts';
+import { packageRules } from './packages.ts';
 import type { Rule } from './rules.ts';
 import { serviceRules } from './services.ts';
 

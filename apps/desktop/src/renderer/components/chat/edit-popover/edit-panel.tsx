@@ -1,10 +1,10 @@
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { useAtomValue } from 'jotai';
 import { GripHorizontal } from 'lucide-react';
 import { Popover as Primitive } from 'radix-ui';
 import { useEffect, useLayoutEffect, useRef, type ComponentProps } from 'react';
 import { createPortal } from 'react-dom';
-import { cn } from '@zorva-agent/ui/lib/cn.ts';
-import { isComposing } from '@zorva-agent/ui/lib/composition.ts';
 import { setDraftText } from '@/atoms/drafts.ts';
 import { stopSession } from '@/atoms/session-commands.ts';
 import { sessionMetaAtomFamily } from '@/atoms/sessions.ts';

@@ -1,6 +1,6 @@
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { useState, type ComponentProps, type ReactElement } from 'react';
 import { popoverDraftId } from '@/atoms/drafts.ts';
-import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Button } from '@/components/ui/button.tsx';
 import { Popover, PopoverTrigger } from '@/components/ui/popover.tsx';
 import { EditPanel, type EditPanelOptions } from './edit-panel.tsx';

@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { useEffect, useState } from 'react';
 
 const FADE_MS = 300;
 /**

@@ -1,6 +1,6 @@
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Fragment, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
-import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import type { OpenMenu } from './use-inline-menu.ts';
 
 /** A menu never begins closer to the right edge of the window, because the widest menu needs this much space. */

@@ -1,6 +1,6 @@
-import { FileCode, FileImage, FileText, Folder } from 'lucide-react';
 import { isCodeFile, isImageFile } from '@zorva-agent/ui/lib/file-kinds.ts';
 import { MarkedText } from '@zorva-agent/ui/ui/marked-text.tsx';
+import { FileCode, FileImage, FileText, Folder } from 'lucide-react';
 import { SkillAvatar } from '@/components/entities/skill-avatar.tsx';
 import { SourceAvatar } from '@/components/entities/source-avatar.tsx';
 import { FadingText } from '@/components/ui/fading-text.tsx';

@@ -1,5 +1,5 @@
-import { getFolderName, shortenHome, sortByName } from '../folders.ts';
 import { FolderRow } from '../folder-row.tsx';
+import { getFolderName, shortenHome, sortByName } from '../folders.ts';
 import { CommandItemContent, DEFAULT_SLASH_COMMAND_GROUPS, type SlashCommandId } from '../slash-commands.tsx';
 import { type InlineMenu, signPattern } from './inline-menu.ts';
 import { containsQuery } from './scoring.ts';

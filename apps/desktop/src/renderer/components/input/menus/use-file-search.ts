@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react';
 import { reasonOf, toSearchForm } from '@zorva-agent/core/utils';
+import { useEffect, useState } from 'react';
 import { mentionLog } from '@/lib/logger.ts';
 import type { FileSearchResult } from '../../../../shared/types.ts';
 import { findMentionItems } from './mention-items.ts';

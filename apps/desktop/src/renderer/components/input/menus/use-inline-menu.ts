@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useId, useState, type KeyboardEvent, type RefObject } from 'react';
-import type { RichTextInputHandle } from '../rich-text-input.tsx';
 import { replaceSpan, typedSince, type FieldState } from '../field/pieces.ts';
+import type { RichTextInputHandle } from '../rich-text-input.tsx';
 import { applyChoice, findTrigger, isShown, type InlineMenu, type MenuRow, type Trigger } from './inline-menu.ts';
 
 /** A key that chooses a row, pressed while the menu was still searching. `state` is the text at that moment. */

@@ -1,7 +1,7 @@
-import { ChevronsDown } from 'lucide-react';
-import { useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { MarkedText } from '@zorva-agent/ui/ui/marked-text.tsx';
+import { ChevronsDown } from 'lucide-react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import type { PreviewBlock } from './call-preview.ts';
 
 const LOOKS = {

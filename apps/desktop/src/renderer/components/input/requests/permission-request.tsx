@@ -1,7 +1,7 @@
-import { Check, RefreshCw, Shield, X } from 'lucide-react';
-import { useEffect, useId, useMemo, useState, type KeyboardEvent } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { MarkedText } from '@zorva-agent/ui/ui/marked-text.tsx';
+import { Check, RefreshCw, Shield, X } from 'lucide-react';
+import { useEffect, useId, useMemo, useState, type KeyboardEvent } from 'react';
 import { Button } from '@/components/ui/button.tsx';
 import type { BasePermissionRequest } from '../../../../shared/types.ts';
 import { AnswerBar } from './answer-bar.tsx';

@@ -1,5 +1,5 @@
-import { Key } from 'lucide-react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { Key } from 'lucide-react';
 import type * as Bridge from '../../../../shared/types.ts';
 import { CredentialForm } from '../credential-form.tsx';
 import { PermissionRequest, type PermissionResponse } from './permission-request.tsx';

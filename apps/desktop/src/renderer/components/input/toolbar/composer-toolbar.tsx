@@ -1,5 +1,5 @@
-import { ArrowUp, Paperclip, Square } from 'lucide-react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { ArrowUp, Paperclip, Square } from 'lucide-react';
 import { Button } from '@/components/ui/button.tsx';
 import { useEscapeInterrupt } from '@/context/escape-interrupt.tsx';
 import type { FreeFormInputProps } from '../composer-props.ts';

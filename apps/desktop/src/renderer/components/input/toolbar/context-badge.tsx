@@ -1,7 +1,7 @@
-import { ChevronDown } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from '@zorva-agent/ui/ui/tooltip.tsx';
+import { ChevronDown } from 'lucide-react';
+import type { ComponentProps, ReactNode } from 'react';
 import { FadingText } from '@/components/ui/fading-text.tsx';
 
 interface FreeFormInputContextBadgeProps extends ComponentProps<'button'> {

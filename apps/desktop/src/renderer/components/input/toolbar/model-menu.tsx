@@ -1,10 +1,10 @@
-import { Check, CircleAlert } from 'lucide-react';
-import { Fragment, type ReactNode } from 'react';
 import type { ConnectionModel, LlmConnectionWithStatus } from '@zorva-agent/core';
 import { getThinkingLevelName, THINKING_LEVELS } from '@zorva-agent/shared/agent/thinking-levels';
 import { getModelId } from '@zorva-agent/shared/config/connection-rules';
 import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { Spinner } from '@zorva-agent/ui/ui/spinner.tsx';
+import { Check, CircleAlert } from 'lucide-react';
+import { Fragment, type ReactNode } from 'react';
 import { ConnectionIcon } from '@/components/entities/connection-icon.tsx';
 import {
   DropdownMenuSub,

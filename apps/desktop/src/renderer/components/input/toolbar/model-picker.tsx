@@ -1,8 +1,8 @@
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
+import { Tooltip, TooltipContent, TooltipTrigger } from '@zorva-agent/ui/ui/tooltip.tsx';
 import { useAtomValue } from 'jotai';
 import { ChevronDown, CircleAlert } from 'lucide-react';
 import { useState } from 'react';
-import { cn } from '@zorva-agent/ui/lib/cn.ts';
-import { Tooltip, TooltipContent, TooltipTrigger } from '@zorva-agent/ui/ui/tooltip.tsx';
 import { showConnectionIconsAtom } from '@/atoms/connections.ts';
 import { ConnectionIcon } from '@/components/entities/connection-icon.tsx';
 import { DropdownMenu, DropdownMenuTrigger, StyledDropdownMenuContent } from '@/components/ui/styled-dropdown.tsx';

@@ -1,6 +1,6 @@
+import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { DatabaseZap } from 'lucide-react';
 import { useState } from 'react';
-import { cn } from '@zorva-agent/ui/lib/cn.ts';
 import { SourceAvatar } from '@/components/entities/source-avatar.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '@/components/ui/popover.tsx';
 import type { LoadedSource } from '../../../../shared/types.ts';

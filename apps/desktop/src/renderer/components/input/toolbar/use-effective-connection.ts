@@ -1,5 +1,5 @@
-import { useAtomValue } from 'jotai';
 import { resolveEffectiveConnectionSlug } from '@zorva-agent/shared/config/connection-rules';
+import { useAtomValue } from 'jotai';
 import { llmConnectionsAtom } from '@/atoms/connections.ts';
 import { workspaceDefaultLlmConnectionAtom } from '@/atoms/workspace-data.ts';
 

@@ -8,9 +8,9 @@ import { SettingsCard, SettingsCardNote } from '@/components/settings/settings-c
 import { SettingsMenuSelectRow } from '@/components/settings/settings-menu-select.tsx';
 import { SettingsSection } from '@/components/settings/settings-section.tsx';
 import { Button } from '@/components/ui/button.tsx';
+import { useChange, useLoaded, useSetting } from '@/hooks/use-setting.ts';
 import { CREDENTIAL_ISSUE_TITLE, CREDENTIAL_ISSUES } from '@/lib/credential-issues.ts';
 import { CardSection } from '../page-parts.tsx';
-import { useChange, useLoaded, useSetting } from '@/hooks/use-setting.ts';
 import {
   getConnectionOptions,
   getModelOptionsForConnection,

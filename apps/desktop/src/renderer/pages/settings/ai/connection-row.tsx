@@ -16,9 +16,9 @@ import {
   StyledDropdownMenuSeparator,
 } from '@/components/ui/styled-dropdown.tsx';
 import { useAfterClose } from '@/hooks/use-after-close.ts';
+import { useChange } from '@/hooks/use-setting.ts';
 import { reportFailure } from '@/lib/failure.ts';
 import { Rename } from '../page-parts.tsx';
-import { useChange } from '@/hooks/use-setting.ts';
 import { describeConnection } from './connection-choices.ts';
 import { changeConnection, deleteConnection, makeDefaultConnection } from './connection-commands.ts';
 
