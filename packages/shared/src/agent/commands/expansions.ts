@@ -3,7 +3,7 @@ import { steersPrograms } from './variables.ts';
 import { hasUnknownEscape } from './words.ts';
 
 /** A part of a word that makes the shell run a command, or can do so, such as `$(rm f)` in `ls $(rm f)`. */
-export interface HiddenCommand {
+interface HiddenCommand {
   /** The general form of the part, such as `$()`. It is shown in the message to the model. */
   pattern: string;
   explanation: string;

@@ -7,7 +7,7 @@ import { ANY_TEXT, possibleTexts } from './possible-texts.ts';
 import { findXargsCommand } from './xargs.ts';
 
 /** Says what a command reads: single files, and the files below some folders. */
-export interface FileReads {
+interface FileReads {
   /** Words that may be the path of a file whose content is printed. */
   files: readonly string[];
   /** The folders whose files the command searches, compares or copies. */

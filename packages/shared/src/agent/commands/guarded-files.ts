@@ -17,7 +17,7 @@ import { SECRET_NAME } from './environment-reads.ts';
 import { CURRENT_FOLDER } from './possible-texts.ts';
 
 /** What a path leads to: a guarded file, a folder that contains a guarded file at any depth, or neither. */
-export type PathTarget = 'file' | 'folder' | null;
+type PathTarget = 'file' | 'folder' | null;
 
 /** The most folders that are listed for one call, because listing more would take seconds. */
 const MAX_FOLDERS = 2000;

@@ -94,7 +94,7 @@ export function operandsOf(args: readonly Word[], withValue = ''): Word[] {
   return readArguments(args, withValue.split(' ')).operands;
 }
 
-export function explainUnclear({ text }: Word): string {
+function explainUnclear({ text }: Word): string {
   const instead = /^[*?]/.test(text) ? `Write \`./${text}\`` : 'Write out what it stands for';
   return `\`${text}\` may turn into switches that do more. ${instead}`;
 }
