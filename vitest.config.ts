@@ -54,7 +54,7 @@ export default defineConfig({
           name: 'application',
           include: applicationTests,
           setupFiles: ['apps/desktop/e2e/no-page-errors.ts'],
-          globalSetup: ['apps/desktop/e2e/build-application.ts'],
+          globalSetup: ['scripts/build-for-tests.ts'],
         },
       },
     ],

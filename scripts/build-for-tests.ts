@@ -1,6 +1,6 @@
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { prepareApplication } from '../../../scripts/prepare.ts';
+import { prepareApplication } from './prepare.ts';
 
 const copies = 'apps/desktop/e2e/dist';
 const DAY_MS = 24 * 60 * 60_000;
