@@ -7,7 +7,6 @@ import { readFileAttachment } from '@zorva-agent/shared/attachments';
 import { getWorkspaces } from '@zorva-agent/shared/config';
 import {
   detachCopies,
-  getInstanceId,
   getSessionFilePath,
   getSessionPath,
   isFileIncomplete,
@@ -26,7 +25,7 @@ import { getWorkspaceSessionsPath, isValidWorkspace, keepOutOfCommits } from '@z
 import type { PageHeader, Session } from '../../../shared/session.ts';
 import { withStreamedText } from '../session/answer-messages.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
-import { INTERRUPTED, storedToMessage } from '../session/messages.ts';
+import { INTERRUPTED, isWaitingHere, storedToMessage } from '../session/messages.ts';
 import type { OutgoingMessage } from '../session/running-turn.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
 import { takeOverChanges } from '../storage/changes-by-others.ts';
@@ -93,12 +92,10 @@ export async function ensureMessagesLoaded(session: ManagedSession): Promise<voi
   const messages = stored?.messages ?? [];
   session.messages = messages.map(closeTool).map(storedToMessage);
   session.enabledSourceSlugs ??= stored?.enabledSourceSlugs;
-  const instance = getInstanceId();
   // A message without `queuedBy` is not sent either. The session may come from a stranger, and the message would run as
   // soon as the user looks at the session.
-  const isWaiting = ({ type, isQueued, queuedBy }: StoredMessage) =>
-    type === 'user' && isQueued && queuedBy === instance;
-  session.messageQueue.push(...messages.filter(isWaiting).map(toOutgoing));
+  const waiting = messages.filter((message) => message.type === 'user' && isWaitingHere(message));
+  session.messageQueue.push(...waiting.map(toOutgoing));
   session.messagesLoaded = true;
   if (stored && isFileIncomplete(stored)) persistSession(session);
 }

@@ -1,4 +1,5 @@
 import { generateMessageId, type Message, type StoredMessage } from '@zorva-agent/core';
+import { getInstanceId } from '@zorva-agent/shared/sessions';
 
 let lastTimestamp = 0;
 
@@ -55,4 +56,9 @@ export function storedToMessage({ type, timestamp = Date.now(), ...rest }: Store
 /** Whether the message was read from the session's file. False for a message that this process has created. */
 export function isFromFile(message: Message): boolean {
   return readMessages.has(message);
+}
+
+/** Whether this instance of the application still has to bring the message to the agent. */
+export function isWaitingHere({ isQueued, queuedBy }: Pick<Message, 'isQueued' | 'queuedBy'>): boolean {
+  return Boolean(isQueued) && queuedBy === getInstanceId();
 }

@@ -3,7 +3,7 @@ import { explainFailure } from '@zorva-agent/core/utils';
 import { isRuntimeCommand, type AgentBackend } from '@zorva-agent/shared/agent';
 import { handleLargeResponse } from '@zorva-agent/shared/mcp';
 import { asFact, asQuotation } from '@zorva-agent/shared/prompts';
-import { clearPendingPlanExecution, getInstanceId, getSessionPath } from '@zorva-agent/shared/sessions';
+import { clearPendingPlanExecution, getSessionPath } from '@zorva-agent/shared/sessions';
 import { createLogger, cutText } from '@zorva-agent/shared/utils';
 import { reportError } from '../../crash-reports.ts';
 import { enableSkillSources } from '../agent/skill-sources.ts';
@@ -12,6 +12,7 @@ import { applyAutoLabels } from '../list/auto-labels.ts';
 import { titleNewSession, type CreateHeadlessAgent } from '../list/titles.ts';
 import { findMessage } from '../session/answer-messages.ts';
 import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
+import { isWaitingHere } from '../session/messages.ts';
 import type { OutgoingMessage, RunningTurn } from '../session/running-turn.ts';
 import { flushSession, persistSession } from '../storage/persistence.ts';
 import { changeStored } from '../storage/session-changes.ts';
@@ -115,7 +116,9 @@ async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTu
     if (session.turn !== turn) return 'interrupted';
     refusal = applyAgentEvent(session, turn, event);
     if (refusal) break;
-    if (message?.isQueued && !EARLY_EVENTS.includes(event.type)) noteArrival(session, message, unseen);
+    // The end of an interrupted turn does not show that the agent has received the message.
+    const isAnswering = !EARLY_EVENTS.includes(event.type) && !(turn.isEnding && event.type === 'complete');
+    if (message?.isQueued && isAnswering) noteArrival(session, message, unseen);
     rememberConversation(session, agent);
     // The tools of the source are available only in the next turn, so the message is sent again.
     if (event.type === 'source_activated') turn.retryText = `${text}\n\n[${event.sourceSlug} activated]`;
@@ -137,8 +140,9 @@ async function chat(agents: TurnAgents, session: ManagedSession, turn: RunningTu
  * Whether the agent's own history lacks the message. This includes a message that waits in another instance of the
  * application, because that instance may have ended for good.
  */
-function isUnseenByAgent({ isUnseen, isPartial, isQueued, queuedBy }: Message): boolean {
-  return Boolean(isUnseen || isPartial || (isQueued && queuedBy !== getInstanceId()));
+function isUnseenByAgent(message: Message): boolean {
+  const { isUnseen, isPartial, isQueued } = message;
+  return Boolean(isUnseen || isPartial || (isQueued && !isWaitingHere(message)));
 }
 
 /** Quotes messages that only the user sees, because the user may refer to them. */
@@ -170,11 +174,12 @@ async function quoteCall({ id, workspace }: ManagedSession, call: Message): Prom
 }
 
 /**
- * Marks the message, and those that it quotes, as received. Saves that at once, because a restart after a crash would
- * otherwise send them again.
+ * Marks the message as received, with those that it quotes and those that it has overtaken, because the agent has added
+ * their texts to it. Saves that at once, because a restart after a crash would otherwise send them again.
  */
 function noteArrival(session: ManagedSession, message: Message, quoted: Message[]): void {
-  for (const received of [message, ...quoted])
+  const overtaken = session.messages.slice(0, session.messages.indexOf(message)).filter(isWaitingHere);
+  for (const received of [message, ...overtaken, ...quoted])
     Object.assign(received, { isQueued: undefined, queuedBy: undefined, isUnseen: undefined, isPartial: undefined });
   message.isBeingAnswered = true;
   persistSession(session);

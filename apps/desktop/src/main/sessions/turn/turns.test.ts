@@ -219,6 +219,23 @@ test('a message during a turn interrupts the answer, and the agent is told so on
   expect(agent?.received).toEqual(['Build', expect.stringMatching(/^Test\n\n<system-reminder>/), 'Commit']);
 });
 
+test('quick messages stay marked as waiting until the agent begins to answer, so that a restart loses none', async () => {
+  const session = await workspace.addSession('261221-brave-otter', { name: 'Named', messages: [] });
+  const waiting = async () => {
+    await flushSession(session);
+    return loadStored(session)?.messages.flatMap(({ isQueued, content }) => (isQueued ? [content] : []));
+  };
+  for (const text of ['Build', 'Test', 'Commit']) {
+    void turns.sendMessage(session, text);
+    const agent = await settled(session);
+    if (agent) agent.forceAbort = () => agent.say({ type: 'complete' }); // as the runtimes do after an interruption
+  }
+  expect(await waiting()).toEqual(['Build', 'Test', 'Commit']);
+  agentOf(session)?.say({ type: 'text_delta', text: 'I wi' });
+  await expect.poll(waiting).toEqual([]);
+  await answerAll(session);
+});
+
 test('a window that opens during a text gets the part that was sent, and a text that breaks off is kept', async () => {
   const session = await workspace.addSession('261221-brave-otter', { messages: [] });
   void turns.sendMessage(session, 'Build');

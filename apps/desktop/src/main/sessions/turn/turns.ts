@@ -9,7 +9,7 @@ import { finishOpenTools } from '../conversation/tool-events.ts';
 import { getLastAnswer, isSessionBeingViewed, markSessionRead } from '../list/read-state.ts';
 import { findMessage } from '../session/answer-messages.ts';
 import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
-import { createMessage } from '../session/messages.ts';
+import { createMessage, isWaitingHere } from '../session/messages.ts';
 import { RunningTurn, type MessageOptions, type OutgoingMessage } from '../session/running-turn.ts';
 import { drafts } from '../storage/drafts.ts';
 import { flushSession, persistSession, untilSaved } from '../storage/persistence.ts';
@@ -102,7 +102,7 @@ export class SessionTurns {
     if (!turn) return;
     this.#dropQueue(session);
     if (turn.stopRequested) return;
-    holdBack(session, turn.outgoing);
+    session.messages.filter(isWaitingHere).forEach(holdBack);
     turn.stopRequested = true;
     session.wasInterrupted = true;
     interruptAnswer(session, isSilent);
@@ -124,9 +124,11 @@ export class SessionTurns {
 
   #dropQueue(session: ManagedSession): void {
     for (const outgoing of session.messageQueue.splice(0)) {
-      const message = holdBack(session, outgoing);
+      const message = findMessage(session, outgoing);
+      if (!message) continue;
+      holdBack(message);
       // Without this event, windows would still show the message as waiting.
-      if (message) session.tell({ type: 'user_message', message, status: 'accepted' });
+      session.tell({ type: 'user_message', message, status: 'accepted' });
     }
   }
 
@@ -146,9 +148,11 @@ export class SessionTurns {
     const { outgoing } = turn;
     log.info(`Turn of session ${session.id} ended: ${reason}`);
     if (reason === 'timeout') dropAgent(session);
-    holdBack(session, outgoing);
     const message = findMessage(session, outgoing);
     if (message) message.isBeingAnswered = undefined;
+    // If the next message has overtaken this one, the agent adds this one to it. Until then, this one stays marked as
+    // waiting, so that it is sent after a restart.
+    if (message && (!turn.isOvertaken || reason === 'timeout')) holdBack(message);
     keepStreamedText(session);
     finishOpenTools(session);
     if (turn.isOvertaken) noteOvertaken(session);
@@ -183,14 +187,10 @@ export class SessionTurns {
 }
 
 /** Marks a message that will not be sent any more. If the agent never received it, the next message quotes it. */
-function holdBack(session: ManagedSession, outgoing: OutgoingMessage): Message | undefined {
-  const message = findMessage(session, outgoing);
-  if (!message?.isQueued) return undefined;
-  return Object.assign(message, {
-    isQueued: undefined,
-    queuedBy: undefined,
-    isUnseen: !isRuntimeCommand(message.content) || undefined,
-  });
+function holdBack(message: Message): void {
+  if (!message.isQueued) return;
+  message.isUnseen = !isRuntimeCommand(message.content) || undefined;
+  message.isQueued = message.queuedBy = undefined;
 }
 
 /** Saves a sent message at once, and only then deletes its draft, so that a crash cannot lose the text. */
