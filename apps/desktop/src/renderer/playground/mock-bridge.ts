@@ -31,6 +31,7 @@ const answers: Answers = {
   getAutoCapitalisation: () => false,
   getSendMessageKey: () => 'enter',
   getSpellCheck: () => true,
+  listLlmConnectionsWithStatus: () => [],
   readPreferences: () => ({ content: '{}', exists: false, path: '/mock/preferences.json' }),
   writePreferences: (content) => logged({ success: true }, 'writePreferences called:', content),
   openFileDialog: () => logged([], 'openFileDialog called'),
