@@ -70,8 +70,8 @@ test('windows follow what another instance has read or set', async () => {
   expect(session).toMatchObject(changes);
   expect(workspace.events).toMatchObject([
     { type: 'unread_changed', hasUnread: true },
-    { type: 'sources_changed', enabledSourceSlugs: ['github'] },
     { type: 'thinking_level_changed', thinkingLevel: 'max' },
+    { type: 'sources_changed', enabledSourceSlugs: ['github'] },
   ]);
 });
 

@@ -106,41 +106,44 @@ type Fields = Partial<SessionPersistentFields>;
 type ToEvent = (session: ManagedSession) => EventContent | undefined;
 
 /**
- * What happens with a field that others have changed in the file. A function returns the event for the windows. With
- * null, the field is taken over without an event, because open windows do not need it. "own" fields are never taken from
- * the file. With `permissionMode`, for example, an agent could give itself more rights by editing the file.
+ * What happens with a field that others have changed in the file. A function returns the event for the windows, which
+ * are sent in this order. With null, the field is taken over without an event, because open windows do not need it. "own"
+ * fields are never taken from the file. With `permissionMode`, for example, an agent could give itself more rights by
+ * editing the file.
  */
 const changedByOthers: Record<keyof SessionPersistentFields, ToEvent | 'own' | null> = {
-  id: 'own',
-  workspaceRootPath: 'own',
-  sdkSessionId: null,
-  createdAt: 'own',
-  lastUsedAt: 'own',
-  lastMessageAt: null,
-  name: ({ name }) => ({ type: 'name_changed', name }),
-  isFlagged: ({ isFlagged }) => ({ type: isFlagged ? 'session_flagged' : 'session_unflagged' }),
-  sessionStatus: null, // `mergeFields` sends the event, because a status that no longer exists is shown as another one.
   labels: ({ labels = [] }) => ({ type: 'labels_changed', labels }),
-  hidden: null,
-  lastReadMessageId: null,
-  hasUnread: ({ hasUnread = false }) => ({ type: 'unread_changed', hasUnread }),
-  enabledSourceSlugs: ({ enabledSourceSlugs = [] }) => ({ type: 'sources_changed', enabledSourceSlugs }),
-  permissionMode: 'own',
-  workingDirectory: ({ workingDirectory }) =>
-    workingDirectory ? { type: 'working_directory_changed', workingDirectory } : undefined,
+  isFlagged: ({ isFlagged }) => ({ type: isFlagged ? 'session_flagged' : 'session_unflagged' }),
+  isArchived: ({ isArchived }) => ({ type: isArchived ? 'session_archived' : 'session_unarchived' }),
+  name: ({ name }) => ({ type: 'name_changed', name }),
   model: ({ model = null }) => ({ type: 'session_model_changed', model }),
   llmConnection: ({ llmConnection }) =>
     llmConnection ? { type: 'connection_changed', connectionSlug: llmConnection } : undefined,
-  connectionLocked: null,
+  workingDirectory: ({ workingDirectory }) =>
+    workingDirectory ? { type: 'working_directory_changed', workingDirectory } : undefined,
+  hasUnread: ({ hasUnread = false }) => ({ type: 'unread_changed', hasUnread }),
   thinkingLevel: ({ thinkingLevel }) => thinkingLevel && { type: 'thinking_level_changed', thinkingLevel },
+  enabledSourceSlugs: ({ enabledSourceSlugs = [] }) => ({ type: 'sources_changed', enabledSourceSlugs }),
   sharedUrl: ({ sharedUrl }) => (sharedUrl ? { type: 'session_shared', sharedUrl } : { type: 'session_unshared' }),
-  sharedId: null,
-  pendingPlanExecution: 'own',
-  isArchived: ({ isArchived }) => ({ type: isArchived ? 'session_archived' : 'session_unarchived' }),
+  sessionStatus: null, // `mergeFields` sends the event, because a status that no longer exists is shown as another one.
+
   archivedAt: null,
+  sharedId: null,
+  sdkSessionId: null,
+  lastMessageAt: null,
+  lastReadMessageId: null,
+  hidden: null,
+  connectionLocked: null,
   parentSessionId: null,
   siblingOrder: null,
   agentSlug: null,
+
+  id: 'own',
+  workspaceRootPath: 'own',
+  createdAt: 'own',
+  lastUsedAt: 'own',
+  pendingPlanExecution: 'own',
+  permissionMode: 'own',
 };
 
 /** Takes over the fields that were changed in the file but not in memory. */
@@ -156,9 +159,9 @@ function mergeFields(session: ManagedSession, theirs: Fields, before?: Fields): 
   const statusBefore = shownStatus();
   Object.assign(session, Object.fromEntries(keys.map((key) => [key, theirs[key]])));
   const sessionStatus = shownStatus();
-  for (const key of keys) {
-    const toEvent = changedByOthers[key];
-    const event = typeof toEvent === 'function' && toEvent(session);
+  for (const [key, toEvent] of Object.entries(changedByOthers)) {
+    const isChanged = keys.some((changed) => changed === key);
+    const event = isChanged && typeof toEvent === 'function' && toEvent(session);
     if (event) session.tell(event);
   }
   if (sessionStatus !== statusBefore) session.tell({ type: 'session_status_changed', sessionStatus });
