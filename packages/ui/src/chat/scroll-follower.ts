@@ -53,7 +53,7 @@ export class ScrollFollower {
   #height = 0;
   /** How much longer the content has become in the last `RECENT_MS`. */
   #recentGrowth = 0;
-  /** When the reader last turned the wheel, pressed a key or moved a finger. The browser itself scrolls too. */
+  /** When the reader may last have scrolled down, with the wheel, a key or a finger. The browser itself scrolls too. */
   #inputAt = -RECENT_MS;
   /** The width of the view and the height of the window. */
   #layout = '';
@@ -82,7 +82,8 @@ export class ScrollFollower {
     this.viewport.addEventListener('scroll', () => this.#scrolled(), options);
     this.viewport.addEventListener('click', (event) => this.#clicked(event), options);
     const noticeInput = () => (this.#inputAt = performance.now());
-    this.viewport.addEventListener('wheel', noticeInput, options);
+    const noticeWheel = ({ deltaY }: WheelEvent) => (this.#inputAt = deltaY < 0 ? -RECENT_MS : performance.now());
+    this.viewport.addEventListener('wheel', noticeWheel, options);
     this.viewport.addEventListener('touchmove', noticeInput, options);
     // The keys also scroll a view that does not have the focus, if the reader has clicked on its text.
     const noticeKey = ({ target }: Event) => {
@@ -213,8 +214,11 @@ export class ScrollFollower {
     // change of the window, the browser scrolls the view up to the end of the content.
     const visible = isSettled ? MIN_VISIBLE : clientHeight;
     this.#moveFloor(Math.min(scrollTop, this.content.offsetHeight - visible));
+    const wasFollowing = this.goal !== undefined;
     this.#noticeMove();
-    const shift = this.#shiftOfText();
+    const shiftOfText = this.#shiftOfText();
+    // If the view did not follow its goal, the browser has already kept the text in place.
+    const shift = wasFollowing ? shiftOfText : 0;
     if (this.goal === undefined || performance.now() - this.#toggledAt < TOGGLE_MS) return;
     const hasViewportChanged = entries.some(({ target }) => target === this.viewport);
     const isAtOnce = !isSettled || (hasViewportChanged && this.goal === Infinity);
