@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import type { McpServerConfig } from '@zorva-agent/core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startApi } from '../sources/test-sources.ts';
@@ -47,7 +49,8 @@ test('property names that the model API refuses are found at any depth', async (
 });
 
 test.each<[string, [string, ...string[]], RegExp, number?]>([
-  ['is missing', ['no-such-program'], /^Command not found: "no-such-program"/],
+  // Without its folder, the error would depend on whether the developer may read all folders in PATH.
+  ['is missing', [join(homedir(), 'no-such-program')], /^Command not found: ".*no-such-program"/],
   ['may not be run', [import.meta.filename], /^Permission denied running/],
   [
     'crashes',
