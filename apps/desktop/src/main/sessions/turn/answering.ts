@@ -178,7 +178,8 @@ async function quoteCall({ id, workspace }: ManagedSession, call: Message): Prom
  * their texts to it. Saves that at once, because a restart after a crash would otherwise send them again.
  */
 function noteArrival(session: ManagedSession, message: Message, quoted: Message[]): void {
-  const overtaken = session.messages.slice(0, session.messages.indexOf(message)).filter(isWaitingHere);
+  const earlier = isRuntimeCommand(message.content) ? [] : session.messages.slice(0, session.messages.indexOf(message));
+  const overtaken = earlier.filter(isWaitingHere); // Nothing is added to a runtime command.
   for (const received of [message, ...overtaken, ...quoted])
     Object.assign(received, { isQueued: undefined, queuedBy: undefined, isUnseen: undefined, isPartial: undefined });
   message.isBeingAnswered = true;

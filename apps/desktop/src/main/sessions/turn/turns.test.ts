@@ -231,6 +231,11 @@ test('quick messages stay marked as waiting until the agent begins to answer, so
     if (agent) agent.forceAbort = () => agent.say({ type: 'complete' }); // as the runtimes do after an interruption
   }
   expect(await waiting()).toEqual(['Build', 'Test', 'Commit']);
+  void turns.sendMessage(session, '/compact'); // Nothing is added to a command, so the messages wait for the next text.
+  await answerAll(session);
+  expect(await waiting()).toEqual(['Build', 'Test', 'Commit']);
+  void turns.sendMessage(session, 'Go on');
+  await settled(session);
   agentOf(session)?.say({ type: 'text_delta', text: 'I wi' });
   await expect.poll(waiting).toEqual([]);
   await answerAll(session);
