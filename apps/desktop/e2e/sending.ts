@@ -8,8 +8,11 @@ export const composer = (page: Page) => page.locator('main [role="textbox"][cont
 /** Waits until the message field belongs to this session, and the previous conversation has faded out. */
 export async function untilShown(page: Page, sessionId: string): Promise<void> {
   await page.locator(`[data-draft-id="${sessionId}"]`).waitFor();
-  await page.locator('.chat-leave').waitFor({ state: 'detached' });
+  await untilFadedOut(page);
 }
+
+/** After a switch, the previous conversation stays in the page for a moment, below the new session's title. */
+export const untilFadedOut = (page: Page) => page.locator('.chat-leave').waitFor({ state: 'detached' });
 
 export async function send(page: Page, text: string): Promise<void> {
   await composer(page).click(); // Clicks first, because a click waits until nothing covers the field.

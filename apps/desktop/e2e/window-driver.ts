@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Route } from '../src/shared/routes.ts';
+import { untilFadedOut } from './sending.ts';
 
 // Functions that the tests of the windows share.
 
@@ -57,12 +58,13 @@ export async function escapeFrom(page: Page, role: Layer): Promise<void> {
 }
 
 /**
- * Navigates to a route. Resolves when a view has been rendered. An action, such as "action/new-session", may still be
- * running then.
+ * Navigates to a route. Resolves when its view has been rendered and the previous conversation has faded out. An action,
+ * such as "action/new-session", may still be running then.
  */
 export async function go(page: Page, route: Route): Promise<void> {
   await page.evaluate((detail) => window.dispatchEvent(new CustomEvent('zorva-agent-navigate', { detail })), { route });
   await caughtUp(page);
+  await untilFadedOut(page);
 }
 
 export async function openWorkspace(page: Page, name: string): Promise<void> {
