@@ -1,3 +1,4 @@
+import { delimiter } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
@@ -30,8 +31,11 @@ export default defineConfig({
     expect: { poll: { timeout: PATIENCE_MS, interval: 20 } },
     testTimeout: 4 * PATIENCE_MS,
     hookTimeout: 4 * PATIENCE_MS,
-    // Else the Claude runtime is compiled anew in every test's own home folder, at three times the cost of a start.
-    env: { BUN_RUNTIME_TRANSPILER_CACHE_PATH: folder('node_modules/.cache/bun') },
+    env: {
+      // Else the Claude runtime is compiled anew in every test's own home folder, at three times the cost of a start.
+      BUN_RUNTIME_TRANSPILER_CACHE_PATH: folder('node_modules/.cache/bun'),
+      PATH: [folder('scripts/quick-programs'), process.env.PATH].join(delimiter),
+    },
     // A test that starts programs keeps several cores busy.
     maxWorkers: '75%',
     projects: [
@@ -55,6 +59,8 @@ export default defineConfig({
           include: applicationTests,
           setupFiles: ['apps/desktop/e2e/no-page-errors.ts'],
           globalSetup: ['scripts/build-for-tests.ts'],
+          // Reading the text of a whole window fifty times a second would keep a third of a core busy.
+          expect: { poll: { interval: 50 } },
         },
       },
     ],
