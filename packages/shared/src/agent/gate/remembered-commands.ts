@@ -44,8 +44,9 @@ export function coverageOfLine(
     // Without a subcommand, an unusual command may run its input as code.
     if (name === null || (isUnusual && !name.includes(' '))) return [null];
     const isExact = isUnusual || NAMES_WHAT_RUNS.test(name);
-    const isSetting = (word: string, index: number) => SETTING.test(word) || NAMES_FILE.test(words[index - 1] ?? '');
-    const start = isExact ? text : name;
+    const isSetting = (word: string, index: number) =>
+      !ONLY_SHOWS.test(word) && (SETTING.test(word) || NAMES_FILE.test(words[index - 1] ?? ''));
+    const start = isExact ? text : [name, ...findTrialSwitches(words)].join(' ');
     const settings = [...(isExact ? [] : words.filter(isSetting)), ...script.settings];
     return [start, ...settings.map((setting) => `${start} ${setting}`)];
   });
@@ -66,6 +67,11 @@ const NEW_NAME = /^git (?:branch|cherry-pick|tag) /;
 const SETTING = /^-(?!-$)|^[*?[]|^[^\s=]+\s*=|^[\w.-]+@[\w.-]+:\S+$|^\w+::/;
 /** Matches a switch before the name of a file that decides what the command does, as in `make -f a`. */
 const NAMES_FILE = /^-(?:f|-?(?:file|filename|makefile))$/;
+/**
+ * Matches a switch with which most programs only show what they would do. Allowing `make -n` must not allow `make`, and
+ * `black --check` must not allow `black`.
+ */
+const ONLY_SHOWS = /^-n$|^--?(?:check|diff|dry-?run|help|no-?emit|version)(?:=|$)/i;
 
 /**
  * Commands whose words name packages or tasks whose code will run, so "always allow" covers only the same command again.
@@ -73,6 +79,19 @@ const NAMES_FILE = /^-(?:f|-?(?:file|filename|makefile))$/;
  */
 const NAMES_WHAT_RUNS =
   /^(?!git )\S+ (?:add|get|i|install|require)$|(?:^|[ /])(?:ant|gradlew?|just|mvnw?|rake|task) |^yarn workspace$/;
+
+/**
+ * Returns the switches that match `ONLY_SHOWS`. Marks those after `--`, because many programs read them as names there:
+ * `make build -- -n` builds.
+ */
+function findTrialSwitches(words: string[]): string[] {
+  const end = words.indexOf('--');
+  const found = words.flatMap((word, index) => {
+    if (!ONLY_SHOWS.test(word)) return [];
+    return end !== -1 && index > end ? `-- ${word}` : word;
+  });
+  return [...new Set(found)].toSorted();
+}
 
 /** Returns the words after each `cd`. */
 function findEnteredFolders(commands: readonly string[][]): string[] {
