@@ -45,7 +45,9 @@ export function coverageOfLine(
     if (name === null || (isUnusual && !name.includes(' '))) return [null];
     const isExact = isUnusual || NAMES_WHAT_RUNS.test(name);
     const isSetting = (word: string, index: number) =>
-      !ONLY_SHOWS.test(word) && (SETTING.test(word) || NAMES_FILE.test(words[index - 1] ?? ''));
+      !ONLY_SHOWS.test(word) &&
+      !name.includes(` ${word} `) && // the `-m` of `python -m pytest`
+      (SETTING.test(word) || NAMES_FILE.test(words[index - 1] ?? ''));
     const start = isExact ? text : [name, ...findTrialSwitches(words)].join(' ');
     const settings = [...(isExact ? [] : words.filter(isSetting)), ...script.settings];
     return [start, ...settings.map((setting) => `${start} ${setting}`)];
@@ -78,7 +80,7 @@ const ONLY_SHOWS = /^-n$|^--?(?:check|diff|dry-?run|help|no-?emit|version)(?:=|$
  * Allowing `npm install` must not allow `npm install other`, and `rake test` must not allow `rake test db:drop`.
  */
 const NAMES_WHAT_RUNS =
-  /^(?!git )\S+ (?:add|get|i|install|require)$|(?:^|[ /])(?:ant|gradlew?|just|mvnw?|rake|task) |^yarn workspace$/;
+  /^(?!git ).+ (?:add|get|i|install|require)$|(?:^|[ /])(?:ant|gradlew?|just|mvnw?|rake|task) |^yarn workspace$/;
 
 /**
  * Returns the switches that match `ONLY_SHOWS`. Marks those after `--`, because many programs read them as names there:
@@ -189,17 +191,19 @@ const WITH_SUBCOMMANDS = wordSet(
   'node deno tsx ts-node python python2 python3 ruby perl php',
   'ant gradle gradlew mvn mvnw rake rails just task nx turbo mix stack bazel composer dotnet swift dart flutter gem',
   'prisma supabase firebase heroku vercel netlify wrangler flyctl fly pulumi',
+  'conda mamba pipx pipenv pdm hatch twine ruff alembic redis-cli',
+  'knex sequelize sequelize-cli typeorm drizzle-kit lerna pm2 cdk sam serverless sls',
 );
 /** Commands in which the second word only names a topic, such as `git stash`. The third word decides what they do. */
 const DECIDED_BY_THIRD_WORD = new RegExp(
   `^(?:${[
     '(?:aws|gh|prisma|supabase|firebase|heroku|vercel|netlify|wrangler|flyctl|fly|pulumi) .*',
     '\\S+ run|python\\S* (?:-m|manage\\.py)|php artisan|git (?:remote|stash|worktree)|kubectl (?:config|rollout)|helm repo',
-    '(?:docker|podman) (?:buildx|compose|container|context|image|network|system|volume)',
+    '(?:docker|podman) (?:buildx|compose|container|context|image|network|system|volume)|uv pip',
   ].join('|')})$`,
 );
-/** Words before a complete command, such as `npx` in `npx tsc -b`. */
-const WRAPPER = /^(?:npx|bunx|uvx|(?:uv|poetry|pdm|pipenv|hatch|rye) run|bundle exec)(?= )/;
+/** Words before a complete command, such as `npx` in `npx tsc -b`, or `python -m` in `python -m pip install x`. */
+const WRAPPER = /^(?:npx|bunx|uvx|(?:uv|poetry|pdm|pipenv|hatch|rye) run|bundle exec|(?:\S*\/)?python[\d.]* -m)(?= )/;
 
 /**
  * Returns the beginning of the command that "always allow" covers. For `npm test -- a` this is `npm test`, so a later
@@ -221,7 +225,7 @@ function coverageOf(words: string[]): string | null {
   if (!hasSubcommands) return program;
 
   const command = words.slice(0, DECIDED_BY_THIRD_WORD.test(`${name} ${second}`) ? 3 : 2).join(' ');
-  const isNamed = / [\w@./][\w@:./+-]*$/.test(command);
+  const isNamed = /^\S+(?: [\w@./][\w@:./+-]*)+$/.test(command);
   return isNamed && !DANGEROUS_COMMAND.test(command) ? command : null;
 }
 
