@@ -47,7 +47,9 @@ test('the guard judges a link by its target, and ignores case where the disk doe
   await expect(validateFilePath('~/out.txt')).rejects.toThrow('outside');
   await expect(validateFilePath('~/harmless.txt')).rejects.toThrow('sensitive');
   await expect(validateFilePath('~/.SSH/other', 'darwin')).rejects.toThrow('sensitive');
-  await expect(validateFilePath('~/project/.envrc')).resolves.toContain('.envrc');
+  for (const name of ['.envrc', '.env.example', '.env.test.sample']) {
+    await expect(validateFilePath(`~/project/${name}`)).resolves.toContain(name);
+  }
 
   const file = writeFile(inHome('disk/ann/a.md'));
   symlinkSync(dirname(file), inHome('ann'));

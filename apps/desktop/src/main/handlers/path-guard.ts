@@ -14,7 +14,7 @@ import { getChosenPaths, isChosenFile } from '../chosen-folders.ts';
 const SENSITIVE = [
   /\.(ssh|gnupg|codex-home|copilot-config)[/\\]/,
   /\.aws[/\\]credentials/,
-  /\.env($|\.)/,
+  /\.env($|\.(?!([^/\\]*\.)?(dist|example|sample|template)$))/, // not `.env.example`, which projects share
   /credentials\.json$/,
   /secrets?\./i,
   /\.(pem|key)$/,
