@@ -67,11 +67,16 @@ function listingArchive(allowed: RegExp, mostNames = Infinity): Rule {
       : 'Only list it';
 }
 
-/** Allows `git config user.name`, which prints the setting. With a value after the name, it would change it. */
-function readingSetting([name, ...others]: readonly Word[]): string | undefined {
-  return name?.isExact && /^(?:[a-z][\w-]*\..*|--list)$/is.test(name.text) && others.length === 0
-    ? undefined
-    : 'Name one setting, and nothing else';
+/**
+ * Allows `git config --global user.name`, which prints the setting. With any word after the name, it would change the
+ * setting: `git config user.name --global` sets it to `--global`.
+ */
+function readingSetting(args: readonly Word[]): string | undefined {
+  const isPlace = ({ text }: Word) => /^--(?:get|global|local|system|show-origin)$/.test(text);
+  const [name, ...others] = args.slice(args.findIndex((arg) => !isPlace(arg)) >>> 0);
+  const isList = /^(?:-l|--list)$/.test(name?.text ?? '') && others.every(isPlace);
+  const isName = name?.isExact && /^[a-z][\w-]*\./i.test(name.text) && others.length === 0;
+  return isList || isName ? undefined : 'Name one setting, and nothing else';
 }
 
 /**
