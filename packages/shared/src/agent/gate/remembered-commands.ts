@@ -188,7 +188,7 @@ const RUNNERS = wordSet(
 const WITH_SUBCOMMANDS = wordSet(
   'git gh npm pnpm yarn bun pip pip3 uv poetry bundle cargo go brew apt apt-get systemctl',
   'docker docker-compose podman kubectl helm terraform aws',
-  'node deno tsx ts-node python python2 python3 ruby perl php',
+  'node deno tsx ts-node py python python2 python3 ruby perl php',
   'ant gradle gradlew mvn mvnw rake rails just task nx turbo mix stack bazel composer dotnet swift dart flutter gem',
   'prisma supabase firebase heroku vercel netlify wrangler flyctl fly pulumi',
   'conda mamba pipx pipenv pdm hatch twine ruff alembic redis-cli',
@@ -198,12 +198,13 @@ const WITH_SUBCOMMANDS = wordSet(
 const DECIDED_BY_THIRD_WORD = new RegExp(
   `^(?:${[
     '(?:aws|gh|prisma|supabase|firebase|heroku|vercel|netlify|wrangler|flyctl|fly|pulumi) .*',
-    '\\S+ run|python\\S* (?:-m|manage\\.py)|php artisan|git (?:remote|stash|worktree)|kubectl (?:config|rollout)|helm repo',
+    '\\S+ run|python\\S* manage\\.py|php artisan|git (?:remote|stash|worktree)|kubectl (?:config|rollout)|helm repo',
     '(?:docker|podman) (?:buildx|compose|container|context|image|network|system|volume)|uv pip',
   ].join('|')})$`,
 );
 /** Words before a complete command, such as `npx` in `npx tsc -b`, or `python -m` in `python -m pip install x`. */
-const WRAPPER = /^(?:npx|bunx|uvx|(?:uv|poetry|pdm|pipenv|hatch|rye) run|bundle exec|(?:\S*\/)?python[\d.]* -m)(?= )/;
+const WRAPPER =
+  /^(?:npx|bunx|uvx|(?:uv|poetry|pdm|pipenv|hatch|rye) run|bundle exec|(?:\S*\/)?py(?:thon[\d.]*)? -m)(?= )/;
 
 /**
  * Returns the beginning of the command that "always allow" covers. For `npm test -- a` this is `npm test`, so a later
