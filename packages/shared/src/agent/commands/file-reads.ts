@@ -187,7 +187,8 @@ const git: Reader = (words, use) => {
   const options = readArguments(rest);
   const isSearch = subcommand === 'grep';
   const files = isSearch ? grep(rest, use).files : words;
-  const listsFiles = /^(?:check-ignore|ls-files|status)$/.test(subcommand);
+  const listsCommits = subcommand === 'log' && rest.every((word) => !word.startsWith('-') || LISTS_COMMITS.test(word));
+  const listsFiles = listsCommits || /^(?:check-ignore|ls-files|status)$/.test(subcommand);
   const showsAll =
     hasSwitch(options, '--no-index --no-exclude-standard --untracked --untracked-files --others --ignored') ||
     (subcommand === 'ls-files' && hasSwitch(options, '-o'));
@@ -213,6 +214,13 @@ const git: Reader = (words, use) => {
   const folders = [...(use.readsFiles ? orHere(files) : files), ...valuesOf('--work-tree')];
   return { files, folders, isSearch };
 };
+
+/** Matches the switches of `git log` that do not show the content of files. So `git log --all -- .env` can be allowed. */
+const LISTS_COMMITS = new RegExp(
+  '^(?:-n?\\d*|--(?:|all|decorate|follow|full-history|graph|name-only|name-status|oneline|reverse|stat|' +
+    '(?:author|date|diff-filter|format|pretty|since)=.*))$',
+  's',
+);
 
 /** Matches an argument with which `git config` or `git remote` prints the addresses of remotes or a password. */
 const SHOWS_SECRETS = /^(?:-\w*[lv]|--(?:verbose|list|get-.*)|get-url|show)$|url|header|pass|secret|token/i;

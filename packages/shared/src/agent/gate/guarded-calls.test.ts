@@ -334,6 +334,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp('nl < .env'),
       ...inApp('cd api && cat .env.local', 'cd src; cat ../.env', `cat $PWD/.env`),
       ...inApp('ls .env; cat $_', 'ls ${X:=.env}; cat $X', 'git show HEAD:.env', 'git diff --no-index src .env'),
+      ...inApp('git log -p -- .env', 'git log --oneline -L1,2:.env', 'git log --name-only -- .env | xargs cat'),
       ...inApp('git diff docs .', `git diff src ${trap}`, `git diff -S x src ${trap}`),
       // programs that read their patterns, a list of files or data from the file
       ...inApp('grep -f .env src/a.ts', 'git grep -f .env', 'tree -H . --hintro=.env'),
@@ -412,6 +413,7 @@ describe('in Explore, the keys of a project', () => {
       ...inApp("find . \\( -name '*.ts' -o -name '*.tsx' \\) | xargs grep x"),
       ...inApp("find . -path ./docs -prune -o -name '*.ts' -print | xargs wc -l"),
       ...inApp('git status', 'git diff', 'git show HEAD', 'git log -p -3', 'git grep -n x', 'git grep -n x -- src'),
+      ...inApp('git log --oneline --all -- .env', 'git log --diff-filter=A --name-status -- .env'),
       ...inApp('git ls-files | xargs grep -l x | xargs head -3', 'find src | xargs cat | grep x | sort'),
       ...inApp('find . -type f | xargs wc -l', 'ls -A | xargs du -sh', 'find src -name a.ts -print0 | xargs -0 cat'),
       ...inApp('pwd; git ls-files | xargs cat | wc -l', "find src -name '*.ts' -exec grep -n x {} + | cut -d: -f1"),
