@@ -73,7 +73,8 @@ function listingArchive(allowed: RegExp, mostNames = Infinity): Rule {
  */
 function readingSetting(args: readonly Word[]): string | undefined {
   const isPlace = ({ text }: Word) => /^--(?:get|global|local|system|show-origin)$/.test(text);
-  const [name, ...others] = args.slice(args.findIndex((arg) => !isPlace(arg)) >>> 0);
+  const first = args.findIndex((arg) => !isPlace(arg));
+  const [name, ...others] = first < 0 ? [] : args.slice(first);
   const isList = /^(?:-l|--list)$/.test(name?.text ?? '') && others.every(isPlace);
   const isName = name?.isExact && /^[a-z][\w-]*\./i.test(name.text) && others.length === 0;
   return isList || isName ? undefined : 'Name one setting, and nothing else';
