@@ -26,7 +26,14 @@ interface OfSession {
 }
 
 /** An event without the fields that are added when it is sent, such as `sessionId`. */
-export type EventContent = TurnContent | TurnEnd | TurnProgress | UserRequest | SessionChange | SessionListChange;
+export type EventContent =
+  | TurnContent
+  | TurnEnd
+  | TurnProgress
+  | UserRequest
+  | SessionChange
+  | FieldChange
+  | SessionListChange;
 
 /** The place of a text or a tool call in a turn. */
 interface Place {
@@ -118,13 +125,16 @@ type SessionChange =
       /** The id that the page gave the message before the main process accepted it. */
       optimisticMessageId?: string;
     }
-  | { type: 'title_generated'; title: string }
   | { type: 'title_regenerating'; isRegenerating: boolean }
   | { type: 'async_operation'; isOngoing: boolean }
   /** The session's file or its draft could not be written. The changes are still in memory, and the windows show them. */
   | { type: 'save_failed'; subject: 'session' | 'draft'; error: string }
   /** Another program, such as a second instance of the application, has written messages into the session's file. */
-  | { type: 'conversation_changed'; summary: Partial<PageHeader> }
+  | { type: 'conversation_changed'; summary: Partial<PageHeader> };
+
+/** Events that set stored fields of the session. `changedFields` returns these fields. */
+export type FieldChange =
+  | { type: 'title_generated'; title: string }
   /** Another program has changed the name in the session's file. */
   | { type: 'name_changed'; name?: string }
   | { type: 'working_directory_changed'; workingDirectory: string }
@@ -142,14 +152,14 @@ type SessionChange =
   | { type: 'session_archived' }
   | { type: 'session_unarchived' }
   | { type: 'session_shared'; sharedUrl: string }
-  | { type: 'session_unshared' };
+  | { type: 'session_unshared' }
+  /** The session was archived together with its sub-sessions. `count` is their number, including the session itself. */
+  | { type: 'session_archived_cascade'; count: number };
 
 type SessionListChange =
   | { type: 'session_created'; parentSessionId?: string }
   /** `isFolderMissing` means that another program has deleted or moved the session's folder. */
   | { type: 'session_deleted'; isFolderMissing?: true }
-  /** The session was archived together with its sub-sessions. `count` is their number, including the session itself. */
-  | { type: 'session_archived_cascade'; count: number }
   | { type: 'session_deleted_cascade'; count: number };
 
 export interface PermissionRequest extends BasePermissionRequest {
@@ -160,7 +170,7 @@ export interface PermissionRequest extends BasePermissionRequest {
  * Returns the event that describes what a command changes. The main process stores the change and sends the event to the
  * windows. The page that has sent the command does not wait for it, and changes the same fields at once.
  */
-export function eventOfCommand(command: ChangeCommand): EventContent {
+export function eventOfCommand(command: ChangeCommand): FieldChange {
   switch (command.type) {
     case 'flag':
       return { type: 'session_flagged' };
@@ -211,7 +221,7 @@ export function nextStatus(status: TurnStatus | undefined, event: EventContent):
 }
 
 /** Returns the stored fields that an event sets. They depend only on the event, and not on the session's earlier state. */
-export function changedFields(event: EventContent): Partial<SessionPersistentFields> {
+export function changedFields(event: FieldChange): Partial<SessionPersistentFields> {
   switch (event.type) {
     case 'title_generated':
       return { name: event.title };
@@ -248,7 +258,5 @@ export function changedFields(event: EventContent): Partial<SessionPersistentFie
       return { sharedUrl: event.sharedUrl };
     case 'session_unshared':
       return { sharedUrl: undefined, sharedId: undefined };
-    default:
-      return {};
   }
 }

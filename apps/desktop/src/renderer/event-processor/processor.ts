@@ -59,6 +59,22 @@ function changeOf(session: Session, event: EventOfSession): Partial<Session> {
       return { isRegeneratingTitle: event.isRegenerating };
     case 'title_generated':
       return { ...changedFields(event), isRegeneratingTitle: false };
+    // Of the session, these events change at most the message `event.entry`.
+    case 'tool_start':
+    case 'tool_result':
+    case 'task_backgrounded':
+    case 'shell_backgrounded':
+    case 'task_progress':
+    case 'source_activated':
+    case 'permission_request':
+    case 'permission_resolved':
+    case 'auth_address_changed':
+    case 'auth_completed':
+    case 'save_failed':
+    case 'session_created':
+    case 'session_deleted':
+    case 'session_deleted_cascade':
+      return {};
     default:
       return changedFields(event);
   }

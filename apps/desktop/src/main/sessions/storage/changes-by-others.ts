@@ -18,7 +18,7 @@ import {
 } from '@zorva-agent/shared/sessions';
 import { validateSessionStatus } from '@zorva-agent/shared/statuses';
 import { isFolder } from '@zorva-agent/shared/utils';
-import type { EventContent } from '../../../shared/session-events.ts';
+import type { FieldChange } from '../../../shared/session-events.ts';
 import { dropAgent, type ManagedSession } from '../session/managed-session.ts';
 import { INTERRUPTED, isFromFile, isSaved, messageToStored, storedToMessage } from '../session/messages.ts';
 import type { SessionRegistry } from '../session/session-registry.ts';
@@ -103,13 +103,13 @@ function merge(session: ManagedSession): boolean {
 
 type Fields = Partial<SessionPersistentFields>;
 
-type ToEvent = (session: ManagedSession) => EventContent | undefined;
+type ToEvent = (session: ManagedSession) => FieldChange | undefined;
 
 /**
- * What happens with a field that others have changed in the file. A function returns the event for the windows, which
- * are sent in this order. With null, the field is taken over without an event, because open windows do not need it. "own"
- * fields are never taken from the file. With `permissionMode`, for example, an agent could give itself more rights by
- * editing the file.
+ * What happens with a field that others have changed in the file. A function returns the event that tells the windows.
+ * The events are sent in the order of this table. With null, the field is taken over without an event, because open
+ * windows do not need it. "own" fields are never taken from the file. With `permissionMode`, for example, an agent could
+ * give itself more rights by editing the file.
  */
 const changedByOthers: Record<keyof SessionPersistentFields, ToEvent | 'own' | null> = {
   labels: ({ labels = [] }) => ({ type: 'labels_changed', labels }),

@@ -1,5 +1,5 @@
 import { createLogger } from '@zorva-agent/shared/utils';
-import { changedFields, type EventContent } from '../../../shared/session-events.ts';
+import { changedFields, type FieldChange } from '../../../shared/session-events.ts';
 import type { ManagedSession } from '../session/managed-session.ts';
 import { takeOverChanges } from './changes-by-others.ts';
 import { flushSession, persistSession } from './persistence.ts';
@@ -19,7 +19,7 @@ export async function changeStored(session: ManagedSession, fields: Partial<Mana
  */
 export async function changeSession(
   session: ManagedSession,
-  event: EventContent,
+  event: FieldChange,
   otherFields: Partial<ManagedSession> = {},
 ): Promise<void> {
   await changeStored(session, { ...changedFields(event), ...otherFields });
