@@ -4,7 +4,7 @@ const SWITCH = [true, false] as const;
 
 /**
  * The application's simple settings and their allowed values. To add a setting, start here. It becomes a field of the
- * global configuration. The type checker then reports which channels and members of `appBridge` are missing for it.
+ * global configuration. The type checker then reports that it needs a default, channels and members of `appBridge`.
  */
 export const SETTINGS = {
   notificationsEnabled: SWITCH,
@@ -18,7 +18,7 @@ export const SETTINGS = {
   defaultThinkingLevel: THINKING_LEVEL_ORDER,
 } as const;
 
-/** Defaults that are not in config-defaults.json. */
+/** Fixed defaults. The values that config-defaults.json has for these settings are ignored. */
 export const SETTING_DEFAULTS = { richToolDescriptions: true };
 
 export type Settings = {
