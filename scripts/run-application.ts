@@ -3,7 +3,8 @@ import { appFolder } from '../apps/desktop/scripts/build.ts';
 
 /** Ends the command with an error if there is no display for windows. */
 export function requireDisplay(): void {
-  if (process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY) return;
+  const { DISPLAY, WAYLAND_DISPLAY, TOLVAN_HEADLESS } = process.env;
+  if (process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY || TOLVAN_HEADLESS === '1') return;
   console.error('There is no display to open a window on; `npm run look` writes a picture of the window instead.');
   process.exit(1);
 }
