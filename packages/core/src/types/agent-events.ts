@@ -51,6 +51,8 @@ type ToolEvent =
       result: string;
       fileResult?: FileResult;
       isError: boolean;
+      /** The runtime has not given the result to the model. */
+      isUnseen?: boolean;
       input?: Record<string, unknown>;
     };
 

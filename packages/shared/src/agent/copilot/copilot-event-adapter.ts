@@ -42,6 +42,7 @@ export class CopilotEventAdapter extends BaseEventAdapter {
   #haveTodosChanged = false;
   /** The output of commands so far, by their call ids. */
   readonly #outputs = new Map<string, string>();
+  #isInterrupted = false;
 
   constructor(cwd: string) {
     super('copilot-event');
@@ -90,6 +91,9 @@ export class CopilotEventAdapter extends BaseEventAdapter {
       }
       case 'session.todos_changed':
         this.#haveTodosChanged ||= !event.agentId;
+        return [];
+      case 'abort':
+        this.#isInterrupted ||= !event.agentId;
         return [];
       case 'tool.execution_partial_result': {
         const { toolCallId: toolUseId, partialOutput: output } = event.data;
@@ -217,7 +221,10 @@ export class CopilotEventAdapter extends BaseEventAdapter {
     const silence = exitCode ? `Exit code: ${exitCode}` : isError ? 'Tool execution failed' : 'Success';
     const files = isError ? {} : this.#describeFiles(toolCallId, text, result);
     const shown = withExitCode(text, exitCode) || silence;
-    return this.createToolResult({ toolUseId: toolCallId, result: shown, ...files, isError });
+    // If one of several calls is interrupted, the runtime reports the results of the others after that, and the model
+    // does not get them.
+    const isUnseen = this.#isInterrupted || undefined;
+    return this.createToolResult({ toolUseId: toolCallId, result: shown, ...files, isError, isUnseen });
   }
 
   #readText(toolUseId: string, { content = '', contents, detailedContent }: Partial<Returned> = {}): string {

@@ -7,11 +7,9 @@ import { INTERRUPTED } from '../session/messages.ts';
 import { resolveToolDisplayMeta } from './tool-display.ts';
 
 type ToolStart = Extract<AgentEvent, { type: 'tool_start' }>;
+type ToolResult = Extract<AgentEvent, { type: 'tool_result' }>;
 type Progress = Extract<AgentEvent, { type: 'task_progress' }>;
 type Output = Extract<AgentEvent, { type: 'task_output' }>;
-
-/** `isUnseen` is set if the result does not come from the runtime, so that the model has not received it. */
-type ToolResult = Extract<AgentEvent, { type: 'tool_result' }> & Pick<Message, 'isUnseen'>;
 
 /** Longer results are cut before they are stored and shown. */
 const MAX_PERSISTED_RESULT_CHARS = 200_000;
