@@ -190,12 +190,16 @@ export class CodexEventAdapter extends BaseEventAdapter {
       case 'reasoning':
         return say(item.summary.join('\n') || item.content.join('\n'), true);
       case 'commandExecution': {
-        if (this.isInterrupted && status === 'failed') return [];
-        const streamed = this.consumeOutput(toolUseId);
+        // The streamed pieces are the second choice, because Codex damages a character that is split between two.
+        const printed = item.aggregatedOutput || this.consumeOutput(toolUseId) || '';
+        if (this.isInterrupted && status === 'failed') {
+          const result = cut(['Interrupted', printed].filter(Boolean).join('\n'));
+          return [this.createToolResult({ toolUseId, result, isError: true, isUnseen: true })];
+        }
         const isError = hasFailed || Boolean(item.exitCode);
         const isRead = this.toolCalls.get(toolUseId)?.toolName === 'Read';
         const silence = isError ? explainSilence(item) : isRead ? '' : 'Success';
-        const output = withExitCode(item.aggregatedOutput || streamed || '', item.exitCode) || silence;
+        const output = withExitCode(printed, item.exitCode) || silence;
         if (!isRead || isError) return finish(output, isError);
         const { result, fileResult } = this.describeLines(toolUseId, output);
         return finish(result, isError, fileResult);
