@@ -191,7 +191,8 @@ export class CodexEventAdapter extends BaseEventAdapter {
         return say(item.summary.join('\n') || item.content.join('\n'), true);
       case 'commandExecution': {
         // The streamed pieces are the second choice, because Codex damages a character that is split between two.
-        const printed = item.aggregatedOutput || this.consumeOutput(toolUseId) || '';
+        const streamed = this.consumeOutput(toolUseId);
+        const printed = item.aggregatedOutput || streamed || '';
         if (this.isInterrupted && status === 'failed') {
           const result = cut(['Interrupted', printed].filter(Boolean).join('\n'));
           return [this.createToolResult({ toolUseId, result, isError: true, isUnseen: true })];
