@@ -22,6 +22,7 @@ beforeAll(async () => {
       await addSession({ id: 'hay', name: 'Hay', messages });
       await addSession({ id: 'new', name: 'New', permissionMode: 'allow-all' });
       await addSession({ id: 'explained', name: 'Explained', permissionMode: 'allow-all' });
+      await addSession({ id: 'interrupted', name: 'Interrupted', permissionMode: 'allow-all' });
       await addSession({ id: 'listed', name: 'Listed', permissionMode: 'allow-all', messages: longConversation(20) });
       await addSession({ id: 'plan', name: 'Plan', permissionMode: 'safe' });
       await addSession({ id: 'short', name: 'Short', messages: storedMessages({ type: 'user', content: 'Hi' }) });
@@ -252,6 +253,26 @@ test('texts that do not fit turn to the start of the newest one, unless the read
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
   await isAtTop('最初。');
   expect(await card.locator('section').count()).toBe(3);
+});
+
+test.each([
+  ['above the view', 100],
+  ['in view', 0],
+])('a comment stays when the next message interrupts the turn, with another comment %s', async (where, place) => {
+  const lines = Array.from({ length: 30 }, () => '合計は一度だけ丸めます。').join('\n\n');
+  const tool = { name: 'Bash', input: { command: 'sleep 60', description: `Wait ${where}` } };
+  sample.provider.use({ when: `Work ${where}`, reply: [comment('最初。'), { text: `${where}\n\n${lines}`, tool }] });
+  await openSession(page, 'interrupted');
+  await send(page, `Work ${where}`);
+  const card = page.locator('article', { hasText: where });
+  await page.getByText(`Wait ${where}`).waitFor();
+  const scrollTo = (top: number) => card.locator('.response-body').evaluate((box, top) => box.scrollTo(0, top), top);
+  await scrollTo(place);
+  await send(page, '!say ok');
+  await page.locator('[data-processing]').waitFor({ state: 'detached' });
+  await scrollTo(100);
+  await placeAtRest(page.locator(VIEWPORT)); // Waits until the page has noticed which comments are in view.
+  expect(await card.count()).toBe(1);
 });
 
 test('an opened list of steps and a place in a long answer stay where the reader has put them', async () => {

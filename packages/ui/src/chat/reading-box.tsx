@@ -45,10 +45,11 @@ export function ReadingBox(props: ReadingBoxProps) {
   useLayoutEffect(() => follower.current?.checkGoal(), [isArriving]);
 
   const onUnseen = useEffectEvent(() => onCommentsUnseen?.());
-  const hasOldComments = isTurnComplete && texts.some(({ isComment }) => isComment);
-  useEffect(() => {
+  const oldComments = isTurnComplete ? texts.filter(({ isComment }) => isComment).length : 0;
+  // A layout effect, because an observer that does not know the newest comment would report that none is in view.
+  useLayoutEffect(() => {
     const view = box.current;
-    if (!view || !hasOldComments) return undefined;
+    if (!view || oldComments === 0) return undefined;
     const inView = new Set<Element>();
     const observer = new IntersectionObserver((changes) => {
       for (const { target, isIntersecting } of changes) inView[isIntersecting ? 'add' : 'delete'](target);
@@ -57,7 +58,7 @@ export function ReadingBox(props: ReadingBoxProps) {
     // Observes the text in each section, because the section also contains the line below the text.
     for (const comment of view.querySelectorAll('[data-search-exclude=true] > *')) observer.observe(comment);
     return () => observer.disconnect();
-  }, [hasOldComments]);
+  }, [oldComments]);
 
   return (
     <div

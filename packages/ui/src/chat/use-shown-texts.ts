@@ -22,11 +22,15 @@ export function useShownTexts({
   const isHeldBack = id !== shownId && isResponseBuffering(response);
   if (response && !isHeldBack && id !== shownId) setShownId(id);
 
-  const [areRemoved, setRemoved] = useState(isComplete);
-  if (areRemoved && !isComplete) setRemoved(false); // The turn has begun anew.
+  // The response that was left when the comments were removed. It becomes a comment itself if the turn is marked as
+  // interrupted after that, and then it is still being read.
+  const [leftId, setLeftId] = useState(isComplete ? id : undefined);
+  if (leftId && !isComplete) setLeftId(undefined); // The turn has begun anew.
 
   // The last comment of a turn without an answer is also its response.
-  const comments = areRemoved ? [] : activities.filter((activity) => isComment(activity) && activity.id !== id);
+  const comments = activities.filter(
+    (activity) => isComment(activity) && activity.id !== id && (!leftId || activity.id === leftId),
+  );
   const texts = comments.map(({ id, content = '' }): ShownText => ({
     id,
     text: content,
@@ -34,7 +38,7 @@ export function useShownTexts({
     isComment: true,
   }));
   if (response && !isHeldBack) texts.push({ ...response, isComment: false });
-  return { texts, isHeldBack, removeComments: () => setRemoved(true) };
+  return { texts, isHeldBack, removeComments: () => setLeftId(id) };
 }
 
 function isComment({ type, status, content, parentId, isReasoning }: ActivityItem): boolean {
