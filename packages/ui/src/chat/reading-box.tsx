@@ -76,8 +76,9 @@ export function ReadingBox(props: ReadingBoxProps) {
               aria-busy={isGrowingText}
               // The search counts only the answer of a turn that is complete.
               data-search-exclude={isTurnComplete && isComment}
-              // The line between two texts belongs to the upper one, so that the lower one does not move without it.
-              className="not-last:mb-4 not-last:border-b not-last:pb-4"
+              // The line between two texts belongs to the upper one, so that the lower one does not move without it. Its
+              // margin is larger than the padding of the view, so that it is hidden when the lower text is at the top.
+              className="not-last:mb-4.5 not-last:border-b not-last:pb-4"
             >
               <Text isArriving={isGrowingText} onUrlClick={onOpenUrl} onFileClick={onOpenFile}>
                 {text}
