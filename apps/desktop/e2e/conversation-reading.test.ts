@@ -226,7 +226,7 @@ test('the texts of a turn stand one below the other, and none of them moves, als
   expect(await page.evaluate(() => `${getSelection()}`)).toContain('最初');
 });
 
-test('texts that do not fit turn to the start of the newest one, unless the reader has selected a text', async () => {
+test('texts that do not fit turn to the start of the newest one, unless somebody reads an earlier one', async () => {
   const lines = Array.from({ length: 25 }, () => '合計は一度だけ丸めます。').join('\n\n');
   const texts = [comment(`最初。\n\n${lines}`), comment(`次。\n\n${lines}`), comment(`答え。\n\n${lines}`)];
   sample.provider.use({ when: 'Explain', reply: [...texts.slice(0, 2), { ...texts[2], tool: undefined }] });
@@ -253,6 +253,14 @@ test('texts that do not fit turn to the start of the newest one, unless the read
   await page.locator('[data-processing]').waitFor({ state: 'detached' });
   await isAtTop('最初。');
   expect(await card.locator('section').count()).toBe(3);
+
+  await send(page, 'Explain');
+  await page.locator('article').nth(2).getByText('最初。').waitFor();
+  await page.locator(VIEWPORT).evaluate((view) => view.scrollBy(0, -60));
+  await page.locator('[data-processing]').waitFor({ state: 'detached' });
+  await isAtTop('最初。');
+  await page.locator(VIEWPORT).evaluate((view) => view.scrollTo(0, view.scrollHeight));
+  await isAtTop('答え。');
 });
 
 test.each([

@@ -27,6 +27,8 @@ const PULL_MS = 150;
 const TOGGLE_MS = 400;
 /** When the content gets shorter, at least this many pixels of it stay in view. */
 const MIN_VISIBLE = 100;
+/** Marks a view that does not follow its goal, because the reader has scrolled. */
+export const SCROLLED_AWAY = 'data-scrolled-away';
 
 /**
  * Keeps a view scrolled to its goal until the reader scrolls away. The goal is the end of the content. A subclass can
@@ -46,7 +48,7 @@ export class ScrollFollower {
   protected goal: number | undefined = Infinity;
   readonly #onNearTop?: () => void;
   readonly #floor = document.createElement('div');
-  readonly #listeners = new AbortController();
+  protected readonly listeners = new AbortController();
   readonly #sizes = new ResizeObserver((entries) => this.#resized(entries));
   /** The element that is being read and the part of the content around it, with their distances from its top. */
   #read?: { text: Element; top: number; part: Element; bottom: number };
@@ -78,7 +80,7 @@ export class ScrollFollower {
       'position: absolute; width: 1px; height: 100%; visibility: hidden; overflow-anchor: none';
     this.viewport.style.position = 'relative';
     this.viewport.append(this.#floor);
-    const options = { signal: this.#listeners.signal, passive: true };
+    const options = { signal: this.listeners.signal, passive: true };
     this.viewport.addEventListener('scroll', () => this.#scrolled(), options);
     this.viewport.addEventListener('click', (event) => this.#clicked(event), options);
     const noticeInput = () => (this.#inputAt = performance.now());
@@ -99,7 +101,7 @@ export class ScrollFollower {
   }
 
   dispose(): void {
-    this.#listeners.abort();
+    this.listeners.abort();
     this.#sizes.disconnect();
     cancelAnimationFrame(this.#glide);
     this.#floor.remove();
@@ -183,8 +185,12 @@ export class ScrollFollower {
       const isDownwards = way > 0 && performance.now() - this.#inputAt < RECENT_MS;
       const growth = isDownwards ? Math.min(this.#recentGrowth, MAX_GROWTH) : 0;
       if (way < 0 && distance > 1) this.#pulledAt = performance.now();
-      if (distance < END_DISTANCE + growth) this.#setGoal(Infinity);
-      else if (way < 0 || this.goal !== Infinity) this.release();
+      if (distance < END_DISTANCE + growth) {
+        this.#setGoal(Infinity);
+      } else if (way < 0 || this.goal !== Infinity) {
+        this.release();
+        this.viewport.setAttribute(SCROLLED_AWAY, '');
+      }
     }
     this.#keepPlace();
   }
@@ -291,6 +297,7 @@ export class ScrollFollower {
   #setGoal(goal: number | undefined): void {
     this.goal = goal;
     this.#opened = undefined;
+    if (goal !== undefined) this.viewport.removeAttribute(SCROLLED_AWAY);
     // Scroll anchoring keeps the text in place while somebody reads it. It is off while the view follows its goal,
     // because its corrections would look like scrolling by the reader.
     this.viewport.style.overflowAnchor = goal === undefined ? 'auto' : 'none';
